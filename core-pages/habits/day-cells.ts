@@ -1,5 +1,6 @@
 import { formatCalendarDayLabels } from "../../ui/calendar/views/labels";
 import { buildElement } from "../../ui/kit/build-element";
+import { IDENTITY_ATTRIBUTE } from "../../ui/kit/focus-place";
 import { type DateKey, weekdayTokenOf } from "../../ui/records/routines/date-keys";
 import { WEEKDAY_LABELS } from "../../ui/records/routines/habit-schedule-text";
 import type { HabitDayCell, HabitDayState, HabitViewModel } from "../../ui/routines/habits/view-model";
@@ -43,6 +44,7 @@ export function dayButton(model: HabitViewModel, cell: HabitDayCell, isWriting: 
     "aria-label": label,
     "aria-pressed": String(state === "completed"),
     "data-date": date,
+    [IDENTITY_ATTRIBUTE]: `${model.id}/${date}`,
     "data-state": state,
     "data-today": date === model.today,
     "data-note": occurrence?.note !== undefined,

@@ -38,7 +38,7 @@ it.each([
   const time = "2026-05-01T08:00:00.000Z";
   const target = { mode: "atLeast", quantity: 5, unit: "km" } as const;
   const occurrence = { id: "h", date: "2026-05-01", createdAt: time, updatedAt: time, ...kept };
-  const answer = showHabitCompletionDialog({ habit: {} as never, occurrence, target, title: "" });
+  const answer = showHabitCompletionDialog({ habit: {} as never, occurrence, target, title: "", save: async () => {} });
   for (const name of ["Done", "Save"]) {
     [...document.querySelectorAll("button")].findLast(({ textContent }) => textContent === name)!.click();
   }

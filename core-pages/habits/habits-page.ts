@@ -21,7 +21,10 @@ import { habitTimeZone, habitToday } from "../../ui/records/routines/habit-today
 import type { HabitOccurrence } from "../../ui/records/routines/types";
 import type { PageContext } from "../../ui/records/workspace/page-context";
 import { shellActions } from "../../ui/records/workspace/shell-actions";
-import { showHabitCompletionDialog } from "../../ui/routines/dialogs/completion-dialog";
+import {
+  type HabitCompletionDialogResult,
+  showHabitCompletionDialog,
+} from "../../ui/routines/dialogs/completion-dialog";
 import { editHabit } from "../../ui/routines/dialogs/edit-habit";
 import { mergeHabitRecentRecords, missingHabitHistoryRanges } from "../../ui/routines/habits/history";
 import { HabitRefreshController } from "../../ui/routines/habits/refresh-controller";
@@ -435,7 +438,7 @@ export class HabitsPage {
     try {
       // As the note tells it: a start may still show an older state, and what isn't in the dialog is lost with "Save".
       const told = this.data.listHabitOccurrences(id, { from: date, to: date });
-      const result = await openWhenLoaded(told, ([occurrence = null]) =>
+      await openWhenLoaded(told, ([occurrence = null]) =>
         showHabitCompletionDialog({
           habit: row,
           date,
@@ -443,33 +446,40 @@ export class HabitsPage {
           target,
           title: `Edit ${title}`,
           mayMoveTo: (day) => this.mayReplaceCheckIn(id, day),
+          save: (result) => this.writeCheckIn(model, occurrence, result),
         }),
       );
-      if (!result || this.isDestroyed) return;
-      const [occurrence = null] = await told;
-      const changes = new Map<DateKey, HabitOccurrence | null>([[result.previousDate, null]]);
-      let write: () => Promise<unknown>;
-      if (result.action === "clear") {
-        write = () => this.data.clearHabitOccurrence(id, result.previousDate, { source: HABITS_SOURCE });
-      } else {
-        const { status, note, value, targetOverride, previousDate } = result;
-        const now = new Date().toISOString();
-        changes.set(result.date, buildOptimisticHabitOccurrence(model, occurrence, result, now));
-        write = () =>
-          this.data.editHabitOccurrence(id, {
-            date: result.date,
-            previousDate,
-            status,
-            note,
-            source: HABITS_SOURCE,
-            ...(value !== undefined && { value }),
-            ...(targetOverride && { targetOverride }),
-          });
-      }
-      await this.checkIns.write(id, changes, write, () => this.render());
     } catch (error) {
       showToast({ message: `“${title}” could not be checked in. ${messageOf(error)}` });
     }
+  }
+
+  private async writeCheckIn(
+    model: HabitViewModel,
+    occurrence: HabitOccurrence | null,
+    result: HabitCompletionDialogResult,
+  ): Promise<void> {
+    const { id } = model;
+    const changes = new Map<DateKey, HabitOccurrence | null>([[result.previousDate, null]]);
+    let write: () => Promise<unknown>;
+    if (result.action === "clear") {
+      write = () => this.data.clearHabitOccurrence(id, result.previousDate, { source: HABITS_SOURCE });
+    } else {
+      const { status, note, value, targetOverride, previousDate } = result;
+      const now = new Date().toISOString();
+      changes.set(result.date, buildOptimisticHabitOccurrence(model, occurrence, result, now));
+      write = () =>
+        this.data.editHabitOccurrence(id, {
+          date: result.date,
+          previousDate,
+          status,
+          note,
+          source: HABITS_SOURCE,
+          ...(value !== undefined && { value }),
+          ...(targetOverride && { targetOverride }),
+        });
+    }
+    await this.checkIns.write(id, changes, write, () => this.render());
   }
 
   private async mayReplaceCheckIn(id: string, date: DateKey): Promise<boolean> {

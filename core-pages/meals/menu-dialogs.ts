@@ -10,30 +10,37 @@ import {
   mealRow,
   onEnter,
   openMealDialog,
+  type SaveMeal,
 } from "../../ui/meals/dialogs/meal-dialog";
 import { mealShortDate } from "../../ui/meals/dialogs/meal-labels";
 import { PickList } from "../../ui/meals/dialogs/pick-list";
 import { isDateKey } from "../../ui/records/routines/date-keys";
 import type { MenuEntry, MenuResult } from "../../ui/vault/meals/contracts/menus";
 
+export interface SaveMenuOptions {
+  readonly defaultTitle: string;
+  readonly save: SaveMeal<string>;
+}
+
 /** Asks how a menu is to be called. Null when cancelled. */
-export function showSaveMenuDialog({ defaultTitle }: { readonly defaultTitle: string }): Promise<string | null> {
+export function showSaveMenuDialog({ defaultTitle, save }: SaveMenuOptions): Promise<string | null> {
   const dialog = openMealDialog<string>({
     heading: "Save week as menu",
     subtitle: "The visible week becomes a menu note you can apply to any later week.",
     width: "460px",
+    save,
   });
   const input = mealInput({ value: defaultTitle, ariaLabel: "Menu title" });
-  const save = () => {
+  const submit = () => {
     const title = input.value.replace(/\s+/g, " ").trim();
     if (title) return dialog.close(title);
     dialog.setError("Give the menu a title.");
     input.focus();
   };
-  onEnter(input, save);
+  onEnter(input, submit);
   dialog.body.append(mealField("Title", input));
   dialog.button("Cancel", () => dialog.close(null));
-  dialog.button("Save menu", save, { primary: true });
+  dialog.button("Save menu", submit, { primary: true });
   input.select();
   input.focus();
   return dialog.closed;

@@ -1,7 +1,6 @@
 import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import { buildElement } from "../../ui/kit/build-element";
-import { claimFocus } from "../../ui/kit/focus";
 import { openWhenLoaded } from "../../ui/kit/keep-typing";
 import { showToast } from "../../ui/kit/toast";
 import { showMealExtrasDialog } from "../../ui/meals/dialogs/meal-extras-dialog";
@@ -154,6 +153,10 @@ export class PlanTab implements TabView {
   /** Changes a meal. What becomes of it is shown at once, and the keys stay with it. */
   private async change(id: string, failure: string, work: () => Promise<unknown>): Promise<void> {
     await this.services.attempt(failure, work);
+    this.showChanged(id);
+  }
+
+  private showChanged(id: string): void {
     if (this.services.isDestroyed) return;
     this.refresh();
     // The card that had the focus may be gone, when the week was drawn anew behind a dialog.
@@ -162,15 +165,18 @@ export class PlanTab implements TabView {
 
   private async planMeal(date: string, slot: string): Promise<void> {
     const { services, data } = this;
-    const chosen = await askForMeal(data, { date, slot, slots: readPlannerSettings().slots });
+    let planned = "";
+    const chosen = await askForMeal(data, {
+      date,
+      slot,
+      slots: readPlannerSettings().slots,
+      async save(meal) {
+        planned = await data.planMeal(mealInputOf(meal), "meal-plan");
+      },
+    });
     if (!chosen || services.isDestroyed) return;
-    const mayFocus = claimFocus();
-    const planned = await services.attempt("The meal could not be planned.", () =>
-      data.planMeal(mealInputOf(chosen), "meal-plan"),
-    );
-    if (!planned || services.isDestroyed) return;
     this.refresh();
-    if (mayFocus()) this.grid.focusMeal(planned.value);
+    this.grid.focusMeal(planned);
   }
 
   private async changeServings({ id, servings }: MealCard, step: number): Promise<void> {
@@ -203,24 +209,26 @@ export class PlanTab implements TabView {
   private async editExtras(card: MealCard): Promise<void> {
     const { services } = this;
     const reading = services.attempt("The meal could not be read.", () => this.data.readMealExtras(card.id));
-    const edit = await openWhenLoaded(reading, async (read) => {
+    const saved = await openWhenLoaded(reading, async (read) => {
       if (!read || services.isDestroyed) return null;
-      const { value: edited } = read;
+      const { value: extras } = read;
       const { id: mealId, title } = card;
-      const extras = await showMealExtrasDialog({ mealId, title, subtitle: this.whenOf(card), extras: edited });
-      return extras && { extras, edited };
+      const save = (next: string[]) => this.data.updateMealExtras(mealId, next, "meal-plan", extras);
+      return showMealExtrasDialog({ mealId, title, subtitle: this.whenOf(card), extras, save });
     });
-    if (!edit || services.isDestroyed) return;
-    await this.change(card.id, "The extras could not be saved.", () =>
-      this.data.updateMealExtras(card.id, edit.extras, "meal-plan", edit.edited),
-    );
+    if (saved) this.showChanged(card.id);
   }
 
   private async rate(card: MealCard): Promise<void> {
     const { id, title, rating } = card;
-    const rated = await showRateMealDialog({ mealId: id, title, subtitle: this.whenOf(card), rating });
-    if (!rated || this.services.isDestroyed) return;
-    await this.change(id, "The rating could not be saved.", () => this.data.rateMeal(id, rated, "meal-plan"));
+    const rated = await showRateMealDialog({
+      mealId: id,
+      title,
+      subtitle: this.whenOf(card),
+      rating,
+      save: (rated) => this.data.rateMeal(id, rated, "meal-plan"),
+    });
+    if (rated) this.showChanged(id);
   }
 
   // Menus
@@ -228,12 +236,14 @@ export class PlanTab implements TabView {
   private async saveMenu(): Promise<void> {
     const { services } = this;
     const { window } = this;
-    const title = await showSaveMenuDialog({ defaultTitle: `Week of ${mealShortDate(window.from)}` });
-    if (!title || services.isDestroyed) return;
-    const saved = await services.attempt("The menu could not be saved.", () =>
-      this.data.saveWeekAsMenu(window, title, "meal-menu"),
-    );
-    if (saved && !services.isDestroyed) services.announce(`Saved menu “${title}”.`, saved.value);
+    let menuId = "";
+    const title = await showSaveMenuDialog({
+      defaultTitle: `Week of ${mealShortDate(window.from)}`,
+      save: async (title) => {
+        menuId = await this.data.saveWeekAsMenu(window, title, "meal-menu");
+      },
+    });
+    if (title && !services.isDestroyed) services.announce(`Saved menu “${title}”.`, menuId);
   }
 
   private async applyMenu(): Promise<void> {

@@ -10,6 +10,7 @@ import {
   mealRow,
   mealSelect,
   openMealDialog,
+  type SaveMeal,
 } from "../../ui/meals/dialogs/meal-dialog";
 import { mealWeekdayDate } from "../../ui/meals/dialogs/meal-labels";
 import { STAPLES_MODE_OPTIONS } from "../../ui/records/meals/planning-settings";
@@ -24,6 +25,7 @@ export interface ShoppingListDialogOptions extends DateRange {
   readonly listMeals: MealOperations["listMeals"];
   /** False for a recipe in which no ingredients can be found. */
   readonly hasIngredients: (recipeId: string) => boolean;
+  readonly save?: SaveMeal<ShoppingListChoice>;
 }
 
 export type ShoppingListChoice = Required<ShoppingListInput>;
@@ -53,6 +55,7 @@ class ShoppingListDialog {
       heading: "Shopping list",
       subtitle: "Merges ingredients from the planned meals in this range and groups them by aisle.",
       width: "560px",
+      save: options.save,
     });
     const { body } = this.dialog;
     this.from = mealDate(options.from, "From", () => this.load());

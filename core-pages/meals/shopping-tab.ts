@@ -136,7 +136,8 @@ export class ShoppingTab implements TabView {
   async createList({ from, to }: DateRange): Promise<void> {
     const { services } = this.ports;
     const { data } = services;
-    const choice = await showShoppingListDialog({
+    let created: string | null = null;
+    await showShoppingListDialog({
       from,
       to,
       staplesMode: getSettings().mealPlanning.staplesMode,
@@ -145,13 +146,14 @@ export class ShoppingTab implements TabView {
         const recipe = data.getFile(recipeId);
         return recipe?.type === "recipe" && !recipe.locked && recipe.mealPlanning?.ingredientNames?.length !== 0;
       },
+      async save(choice) {
+        if (!(await agreeToTellNeeds(data, null, choice))) return false;
+        created = await data.generateShoppingList(choice, "shopping-generate");
+        return true;
+      },
     });
-    if (!choice || services.isDestroyed) return;
-    const created = await services.attempt("The shopping list could not be created.", async () =>
-      (await agreeToTellNeeds(data, null, choice)) ? data.generateShoppingList(choice, "shopping-generate") : null,
-    );
-    if (!created?.value || services.isDestroyed) return;
-    services.announce("Shopping list created.", created.value);
+    if (!created || services.isDestroyed) return;
+    services.announce("Shopping list created.", created);
     if (this.panel.isConnected) this.refresh();
   }
 }

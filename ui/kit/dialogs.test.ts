@@ -57,6 +57,27 @@ describe("the modal shell", () => {
     expect([cancelled, document.activeElement]).toEqual([["second", "first"], opener]);
   });
 
+  it("closes once what was entered is saved, and keeps it for another try when that fails", async () => {
+    const save = vi.fn().mockRejectedValueOnce({ code: "ENOSPC" }).mockResolvedValueOnce(false).mockResolvedValue(null);
+    const answer = showPromptDialog({ heading: "Name", save });
+    type("Trip");
+    const submit = async () => {
+      button("OK").click();
+      // While it is being saved, a second press does nothing.
+      button("OK").click();
+      await vi.waitFor(() => expect(document.querySelector("[aria-busy=true]")).toBeNull());
+    };
+    await submit();
+    expect(document.querySelector("[role=alert]")?.textContent).toBe("This could not be saved. The disk is full.");
+    await submit();
+    expect([document.querySelector("[role=alert]"), document.activeElement]).toEqual([
+      null,
+      document.querySelector(".auth-modal-card input"),
+    ]);
+    await submit();
+    expect([await answer, save.mock.calls]).toEqual(["Trip", [["Trip"], ["Trip"], ["Trip"]]]);
+  });
+
   it("isn't answered by the key that opened it and is still held down", async () => {
     const answer = showConfirmDialog({ heading: "Delete?" });
     // Without it, the browser would press the button that has the focus.

@@ -125,6 +125,8 @@ export interface PromptDialogOptions<T = string> {
   readonly validate?: (value: T) => string | null | undefined;
   /** Shown while the value is valid; never blocks. */
   readonly warn?: (value: T) => string | null | undefined;
+  /** Writes the value. The dialog closes after that, and keeps what was typed when it fails. */
+  readonly save?: ((value: T) => Promise<unknown>) | undefined;
   /** Lets the caller replace the input once it stands in the dialog. */
   // biome-ignore lint/suspicious/noConfusingVoidType: callers that only look at the input return nothing
   readonly onInputReady?: (input: HTMLInputElement) => PromptInputController<T> | undefined | void;
@@ -206,7 +208,10 @@ export function showPromptDialog<T = string>(options: PromptDialogOptions<T>): P
     }
 
     function submit(): void {
-      if (check(true)) finish(value());
+      if (!check(true)) return;
+      const answer = value();
+      const { save } = options;
+      void shell.closeAfter(save && (() => save(answer))).then((isClosed) => isClosed && finish(answer));
     }
 
     function finish(answer: T | null): void {

@@ -11,6 +11,9 @@ const BUTTON = 'button, input[type="checkbox"], input[type="radio"]';
 /** Names what a part of a page is about. The same field of something else is another one: what is typed would change that. */
 export const SUBJECT_ATTRIBUTE = "data-subject";
 
+/** Names a control of which several are alike, and which says something else after it was used. */
+export const IDENTITY_ATTRIBUTE = "data-identity";
+
 function subjectOf(element: Element): string | undefined {
   return element.closest(`[${SUBJECT_ATTRIBUTE}]`)?.getAttribute(SUBJECT_ATTRIBUTE) ?? undefined;
 }
@@ -89,7 +92,8 @@ function kindOf({ localName, classList }: Element): string {
 /** What has an id is the same whatever it says by now, such as a switch that turned from "Turn on" to "Turn off". */
 function identityOf(element: HTMLElement): string {
   const { id, dataset, textContent } = element;
-  return id || JSON.stringify([element.getAttribute("aria-label"), { ...dataset }, textContent.slice(0, 80)]);
+  const given = id || element.getAttribute(IDENTITY_ATTRIBUTE);
+  return given || JSON.stringify([element.getAttribute("aria-label"), { ...dataset }, textContent.slice(0, 80)]);
 }
 
 /** Remembers what has the focus now; the answer gives it back, or to what stands there by then. */

@@ -1,5 +1,5 @@
 import { focusableElements } from "./focus";
-import { hasOpenKeyLayer } from "./key-layers";
+import { hasOpenKeyLayer, isTopKeyLayer } from "./key-layers";
 import { writesWithAlt } from "./option-letters";
 import { showToast } from "./toast";
 
@@ -25,21 +25,25 @@ let rest: Kept[] = [];
  * The answer ends that, and hands it to the element that has the focus by then. If what was waited for has not come,
  * the keys would do harm there, and the text is shown instead, unless it is a secret. `first` is a key that itself
  * came too early. Escape is held only for what opens, and closes it: elsewhere it must be able to end the wait.
+ * `dialog` is one that waits itself: what opens over it hears its own keys.
  */
 export function keepTyping({
   isSecret = false,
   holdsEscape = false,
   first,
+  dialog,
 }: {
   readonly isSecret?: boolean;
   readonly holdsEscape?: boolean;
   readonly first?: KeyboardEvent;
+  readonly dialog?: HTMLElement;
 } = {}): (hasCome: boolean) => void {
   // A key that is handed over may ask for the next thing to wait for, as Enter does after a new note's title.
   const typed: Kept[] = [...(first ? [first] : []), ...rest.splice(0)];
   const wasInLayer = hasOpenKeyLayer();
+  const isCovered = () => (dialog ? !isTopKeyLayer(dialog) : hasOpenKeyLayer() && !wasInLayer);
   const take = (event: KeyboardEvent) => {
-    if (latest !== typed || !event.isTrusted || (hasOpenKeyLayer() && !wasInLayer)) return;
+    if (latest !== typed || !event.isTrusted || isCovered()) return;
     const { key } = event;
     const isHeld = key.length === 1 || EDITING_KEYS.test(key) || (holdsEscape && key === "Escape");
     const isCommand = (event.ctrlKey || event.metaKey || event.altKey) && !writesWithAlt(event);

@@ -28,6 +28,11 @@ export function hasOpenKeyLayer(): boolean {
   return shownLayers().some(({ passive }) => !passive);
 }
 
+/** Whether this layer hears the keys, and none that was opened over it. */
+export function isTopKeyLayer(element: HTMLElement): boolean {
+  return shownLayers().findLast(({ passive }) => !passive)?.element === element;
+}
+
 /** A page that is drawn anew may take a menu along without closing it. The keys must not go with it. */
 function shownLayers(): KeyLayer[] {
   return layers.filter(({ element }) => element.isConnected);

@@ -1,8 +1,11 @@
+import { failureMessage } from "../../shared/error-message";
 import { buildElement, uniqueElementId } from "./build-element";
 import { trapTab } from "./focus";
 import { rememberFocus } from "./focus-place";
+import { keepTyping } from "./keep-typing";
 import { openKeyLayer } from "./key-layers";
 import { isPress, ReadingTime } from "./reading-time";
+import { showToast } from "./toast";
 import "./modal-shell.css";
 
 export { buildElement, uniqueElementId };
@@ -29,6 +32,12 @@ export interface ModalShellHandle {
   close(): void;
   /** Closes, then calls `onCancel`. */
   cancel(): void;
+  /**
+   * Closes once `save` is done, and tells whether it closed by that. Where saving fails, the dialog says why, and all that was
+   * entered stays for another try. It also stays open where `save` gives false: the person thought better of it. Without
+   * `save` it closes at once.
+   */
+  closeAfter(save?: () => Promise<unknown>): Promise<boolean>;
   isClosed(): boolean;
   /**
    * For a question whose answer gives something away, or can't be taken back: it takes no press until it can have been
@@ -104,6 +113,7 @@ export function openModalFrame(
     },
     [closeButton, titleEl, body, footer],
   );
+  const failure = buildElement("p", { class: "auth-modal-failure", role: "alert" });
   const overlay = buildElement(
     "div",
     {
@@ -122,6 +132,45 @@ export function openModalFrame(
   const leaveKeys = openKeyLayer({ element: overlay, handleKey });
   document.body.append(overlay);
   let closed = false;
+  let isSaving = false;
+
+  async function closeAfter(save?: () => Promise<unknown>): Promise<boolean> {
+    if (closed || isSaving) return false;
+    if (!save) {
+      close();
+      return true;
+    }
+    failure.remove();
+    const focused = document.activeElement;
+    hold(true);
+    // Whoever goes on by keys needn't wait for the disk.
+    const handOverTyping = keepTyping({ dialog: overlay });
+    let isSaved = false;
+    try {
+      isSaved = (await save()) !== false;
+    } catch (error) {
+      const message = failureMessage("This could not be saved.", error);
+      if (closed) showToast({ message: `${titleEl.textContent}: ${message}` });
+      else {
+        footer.before(failure);
+        failure.textContent = message;
+      }
+    }
+    hold(false);
+    const isFirst = !closed;
+    if (isSaved) close();
+    else if (isFirst && focused instanceof HTMLElement && card.contains(focused)) focused.focus();
+    handOverTyping(isSaved && isFirst);
+    return isSaved && isFirst;
+  }
+
+  /** What is entered while the rest is saved would be lost. */
+  function hold(isHeld: boolean): void {
+    isSaving = isHeld;
+    card.setAttribute("aria-busy", String(isHeld));
+    body.inert = isHeld;
+    footer.inert = isHeld;
+  }
 
   function close(): void {
     if (closed) return;
@@ -175,5 +224,5 @@ export function openModalFrame(
   }
 
   const parts = { overlay, card, titleEl, body, footer, titleId };
-  return { ...parts, close, cancel, isClosed: () => closed, askWithCare: () => reading.begin() };
+  return { ...parts, close, cancel, closeAfter, isClosed: () => closed, askWithCare: () => reading.begin() };
 }

@@ -28,6 +28,13 @@ export async function showCreateSavedViewDialog(options: CreateSavedViewOptions)
   // The copy is a search of its own, with a state of its own.
   const { id: _, ...config } = normalizeSearchConfig(options.config ?? DEFAULT_CONFIG);
   const lastStep = options.parent ? "Create" : "Choose location";
+  let created: SavedViewRecord | null = null;
+  const create = async (name: string, query: string, parent: PlacementParent) => {
+    const definition = { config: withSearchQuery(config, query), defaultPresentationId: config.activeView };
+    created = await data.createSavedView({ name: name.trim(), parent, ...definition });
+  };
+  // The last dialog writes, and stays open when that fails: nothing has to be entered again.
+  const { parent } = options;
   const name = await showPromptDialog({
     heading,
     message: "Saved Views stay personal and always show live results.",
@@ -35,6 +42,7 @@ export async function showCreateSavedViewDialog(options: CreateSavedViewOptions)
     placeholder: "Saved View name",
     confirmText: editQuery ? "Next" : lastStep,
     validate: (value: string) => (value.trim() === "" ? "Enter a name." : ""),
+    save: parent && !editQuery ? (name) => create(name, config.query, parent) : undefined,
   });
   if (name === null) return null;
   let { query } = config;
@@ -46,24 +54,20 @@ export async function showCreateSavedViewDialog(options: CreateSavedViewOptions)
       placeholder: DEFAULT_SEARCH_QUERY,
       confirmText: lastStep,
       validate: (value) => (value.trim() === "" ? "Enter a query." : ""),
+      save: parent ? (query) => create(name, query.trim(), parent) : undefined,
     });
     if (answer === null) return null;
     query = answer.trim();
   }
-  const parent =
-    options.parent ??
-    (await showFilePlacementPickerDialog({
+  if (!parent) {
+    await showFilePlacementPickerDialog({
       heading: "Saved View location",
       message: "Choose the folder or Collection in which you want to find it. It shows the same notes anywhere.",
       confirmText: "Create",
       getFolderTree: options.getFolderTree ?? (() => data.listFolderTree()),
       getPlacements: options.getPlacements ?? (() => data.getFilePlacements()),
-    }));
-  if (!parent) return null;
-  return data.createSavedView({
-    name: name.trim(),
-    parent,
-    config: withSearchQuery(config, query),
-    defaultPresentationId: config.activeView,
-  });
+      save: (place) => create(name, query, place),
+    });
+  }
+  return created;
 }

@@ -296,19 +296,15 @@ export class RecipeHeader {
       recipeId: noteId,
       servings: this.servings,
       recentMeals: [],
+      save: (meal) => data.planMeal(mealInputOf(meal), ORIGIN),
     });
     if (!chosen || this.isDestroyed) return;
     const { date } = chosen;
-    try {
-      await data.planMeal(mealInputOf(chosen), ORIGIN);
-      this.announce(
-        `Planned for ${mealShortDate(date)}.`,
-        () => navigate("meals", { tab: "plan", date }),
-        "Open planner",
-      );
-    } catch (error) {
-      showToast({ message: failureMessage("The meal could not be planned.", error) });
-    }
+    this.announce(
+      `Planned for ${mealShortDate(date)}.`,
+      () => navigate("meals", { tab: "plan", date }),
+      "Open planner",
+    );
   }
 
   private async addToList(): Promise<void> {

@@ -139,13 +139,9 @@ export class RecipeHistory {
       title: this.ports.titleOf() ?? recipeTitle ?? "this meal",
       subtitle: [mealWeekdayDate(date), mealSlotLabel(slot)].filter(Boolean).join(" · "),
       rating,
+      save: (rated) => this.ports.data.rateMeal(id, rated, "recipe-header"),
     });
-    if (!rated || this.isDestroyed) return;
-    try {
-      await this.ports.data.rateMeal(id, rated, "recipe-header");
-    } catch (error) {
-      this.ports.tell((error as Error).message || "The rating could not be saved.");
-    }
+    if (!rated) return;
     this.notes.delete(id);
     if (!this.isDestroyed) this.load();
   }

@@ -5,12 +5,16 @@ import { keepsWrittenText } from "../../kit/dialogs";
 import { type ModalShellHandle, openModalFrame } from "../../kit/modal-shell";
 import "./meal-dialogs.css";
 
-export interface MealDialogOptions {
+export interface MealDialogOptions<T = unknown> {
   readonly heading: string;
   readonly subtitle?: string;
   /** Any width that style sheets know: "520px". */
   readonly width?: string;
+  /** Writes what was entered. The dialog closes after that, and keeps everything when it fails. */
+  readonly save?: SaveMeal<T> | undefined;
 }
+
+export type SaveMeal<T> = (value: T) => Promise<unknown>;
 
 export interface MealDialogHandle<T> {
   /** Takes the fields. */
@@ -27,7 +31,7 @@ export interface MealDialogHandle<T> {
 }
 
 /** A dialog for meals and recipes. It collects and checks what is entered, and its caller acts on it. */
-export function openMealDialog<T>({ heading, subtitle, width }: MealDialogOptions): MealDialogHandle<T> {
+export function openMealDialog<T>({ heading, subtitle, width, save }: MealDialogOptions<T>): MealDialogHandle<T> {
   let settle: (value: T | null) => void = () => {};
   const closed = new Promise<T | null>((resolve) => {
     settle = resolve;
@@ -59,6 +63,10 @@ export function openMealDialog<T>({ heading, subtitle, width }: MealDialogOption
       error.hidden = text === "";
     },
     close(value) {
+      if (save && value !== null) {
+        void shell.closeAfter(() => save(value)).then((isSaved) => isSaved && settle(value));
+        return;
+      }
       shell.close();
       settle(value);
     },

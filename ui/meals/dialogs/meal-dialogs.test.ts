@@ -100,13 +100,14 @@ describe("planning a meal", () => {
 });
 
 it("rates by keys, and clears the rating with a press on its own star", async () => {
-  const rated = showRateMealDialog({ mealId: "curry", title: "Curry", subtitle: "" });
+  const save = async () => {};
+  const rated = showRateMealDialog({ mealId: "curry", title: "Curry", subtitle: "", save });
   press("ArrowLeft");
   press("ArrowRight");
   expect(document.activeElement).toBe(named("2 stars — Meh"));
   named("Save").click();
   expect(await rated).toEqual({ rating: 2, note: "" });
-  const cleared = showRateMealDialog({ mealId: "curry", title: "Curry", subtitle: "", rating: 5 });
+  const cleared = showRateMealDialog({ mealId: "curry", title: "Curry", subtitle: "", rating: 5, save });
   press("ArrowRight");
   named("5 stars — Loved it").click();
   named("Save").click();

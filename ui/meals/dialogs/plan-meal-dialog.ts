@@ -13,6 +13,7 @@ import {
   mealSelect,
   onEnter,
   openMealDialog,
+  type SaveMeal,
 } from "./meal-dialog";
 import { mealDayLabel, mealShortDate } from "./meal-labels";
 import { PickList } from "./pick-list";
@@ -38,6 +39,7 @@ export interface PlanMealOptions {
   readonly recentMeals?: readonly RecentMeal[];
   /** All recipes there are. */
   readonly listRecipes: () => readonly RecipeChoice[];
+  readonly save?: SaveMeal<PlanMealResult>;
 }
 
 const USUAL_SERVINGS = 4;
@@ -83,6 +85,7 @@ class PlanMealDialog {
       heading: "Plan a meal",
       subtitle: `${mealDayLabel(date)} · ${mealSlotLabel(slot)}`,
       width: "560px",
+      save: options.save,
     });
     this.date = mealDate(date, "Date");
     // A meal may be in a slot that the settings no longer have.

@@ -1,7 +1,7 @@
 import { countOf } from "../../../shared/count-of";
 import { buildElement } from "../../kit/build-element";
 import { keepDialogField } from "../../note-session/half-typed-field";
-import { mealField, openMealDialog } from "./meal-dialog";
+import { mealField, openMealDialog, type SaveMeal } from "./meal-dialog";
 import { isRating, MEAL_RATING_WORDS } from "./meal-labels";
 
 export interface RateMealOptions {
@@ -9,6 +9,7 @@ export interface RateMealOptions {
   readonly title: string;
   readonly subtitle: string;
   readonly rating?: number | null;
+  readonly save: SaveMeal<RateMealResult>;
 }
 
 export interface RateMealResult {
@@ -18,13 +19,9 @@ export interface RateMealResult {
 }
 
 /** Asks how a meal was. */
-export function showRateMealDialog({
-  mealId,
-  title,
-  subtitle,
-  rating,
-}: RateMealOptions): Promise<RateMealResult | null> {
-  const dialog = openMealDialog<RateMealResult>({ heading: `Rate ${title}`, subtitle, width: "440px" });
+export function showRateMealDialog(options: RateMealOptions): Promise<RateMealResult | null> {
+  const { mealId, title, subtitle, rating, save } = options;
+  const dialog = openMealDialog({ heading: `Rate ${title}`, subtitle, width: "440px", save });
   const stars = new StarPicker(isRating(rating) ? rating : null);
   const note = buildElement("textarea", {
     class: "kit-input mp-input mp-textarea",
@@ -32,14 +29,13 @@ export function showRateMealDialog({
     placeholder: "What would you change next time?",
     "aria-label": "Note",
   });
-  const save = () => dialog.close({ rating: stars.rating, note: note.value.trim() });
   dialog.body.append(
     mealField("Rating", stars.element),
     mealField("Note (optional)", note, { hint: "Added to the meal note." }),
   );
   keepDialogField(note, { at: "meal-rating", noteId: mealId });
   dialog.button("Cancel", () => dialog.close(null));
-  dialog.button("Save", save, { primary: true });
+  dialog.button("Save", () => dialog.close({ rating: stars.rating, note: note.value.trim() }), { primary: true });
   stars.focus();
   return dialog.closed;
 }

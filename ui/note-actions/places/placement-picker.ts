@@ -24,6 +24,8 @@ export interface PlacementPickerOptions {
   getPlacements?(): MaybePromise<{ readonly collections: readonly FileCollection[] }>;
   getRecentDestinationKeys?(): readonly string[];
   rememberSelectedDestination?(destination: PlacementParent): void;
+  /** Does what the place is for. The dialog closes after that, and stays open when it fails. */
+  readonly save?: (parent: PlacementParent) => Promise<unknown>;
 }
 
 type MaybePromise<T> = T | Promise<T>;
@@ -67,7 +69,7 @@ export function showFilePlacementPickerDialog(options: PlacementPickerOptions): 
       label: options.confirmText ?? "Move",
       kind: "primary",
       disabled: true,
-      onClick: () => choose(shown[active]),
+      onClick: () => void choose(shown[active]),
       attributes: { "data-testid": "placement-picker-confirm" },
     });
     shell.titleEl.textContent = shownText(options.heading);
@@ -127,7 +129,7 @@ export function showFilePlacementPickerDialog(options: PlacementPickerOptions): 
           onPointermove: () => index !== active && activate(index),
           // The focus stays in the field.
           onMousedown: (event) => event.preventDefault(),
-          onClick: () => choose(destination),
+          onClick: () => void choose(destination),
         },
         createIcon(destination.kind === "folder" ? "folder" : "board"),
         buildElement("span", { class: "kit-row-label", text: destination.label }),
@@ -161,18 +163,19 @@ export function showFilePlacementPickerDialog(options: PlacementPickerOptions): 
       if (isLoading && (step || event.key === "Enter")) handOverTyping ??= keepTyping({ first: event });
       else if (step && shown.length > 0)
         activate((Math.max(active, step > 0 ? -1 : 0) + step + shown.length) % shown.length);
-      else if (event.key === "Enter") choose(shown[active]);
+      else if (event.key === "Enter") void choose(shown[active]);
       else return false;
       event.preventDefault();
       event.stopPropagation();
       return true;
     }
 
-    function choose(destination: Destination | undefined): void {
+    async function choose(destination: Destination | undefined): Promise<void> {
       if (!destination) return;
-      options.rememberSelectedDestination?.(destination.parent);
-      shell.close();
-      resolve(destination.parent);
+      const { parent } = destination;
+      options.rememberSelectedDestination?.(parent);
+      const { save } = options;
+      if (await shell.closeAfter(save && (() => save(parent)))) resolve(parent);
     }
   });
 }

@@ -26,6 +26,8 @@ export interface HabitCompletionDialogOptions {
   readonly title: string;
   /** Asked before a check-in is moved to another day. Without consent the dialog stays open. */
   readonly mayMoveTo?: (date: DateKey) => Promise<boolean>;
+  /** Writes the answer. The dialog closes after that, and keeps everything when it fails. */
+  readonly save: (result: HabitCompletionDialogResult) => Promise<unknown>;
 }
 
 export type HabitCompletionDialogResult =
@@ -114,10 +116,7 @@ export function showHabitCompletionDialog(
       const clear = createButton({
         label: "Clear",
         kind: "quiet",
-        onClick: () => {
-          shell.close();
-          resolve({ action: "clear", date: previousDate, previousDate });
-        },
+        onClick: () => void finish({ action: "clear", date: previousDate, previousDate }),
         attributes: { class: "kit-button kit-button--quiet habit-dialog-clear" },
       });
       shell.footer.append(clear);
@@ -157,8 +156,11 @@ export function showHabitCompletionDialog(
     async function submit(): Promise<void> {
       const result = isAsking ? null : read();
       if (!result || (result.date !== previousDate && !(await mayMoveTo(result.date)))) return;
-      shell.close();
-      resolve(result);
+      await finish(result);
+    }
+
+    async function finish(result: HabitCompletionDialogResult): Promise<void> {
+      if (await shell.closeAfter(() => options.save(result))) resolve(result);
     }
 
     async function mayMoveTo(day: DateKey): Promise<boolean> {

@@ -25,6 +25,8 @@ export interface HabitScheduleDialogOptions {
   /** True unless given. */
   readonly allowArchive?: boolean;
   readonly saveText?: string;
+  /** Writes the answer. The dialog closes after that, and keeps everything when it fails. */
+  readonly save?: (result: HabitScheduleDialogResult) => Promise<unknown>;
 }
 
 export interface HabitScheduleDialogResult {
@@ -227,13 +229,14 @@ export function showHabitScheduleDialog(
         message.textContent = read.problem;
         return;
       }
-      shell.close();
-      resolve({
+      const result = {
         schedule,
         target: read.target,
         lifecycle: { status: status.value as HabitLifecycle, pausedUntil: schedule.pausedUntil },
         replaceLegacy: notice !== "" && replace.checked,
-      });
+      };
+      const isSaved = shell.closeAfter(options.save && (() => options.save!(result)));
+      void isSaved.then((isClosed) => isClosed && resolve(result));
     }
   });
 }

@@ -13,6 +13,8 @@ export interface SearchQueryDialogOptions {
   readonly cancelText?: string;
   /** A text that isn't empty says why the query can't be taken. */
   validate?(value: string): string | null | undefined;
+  /** Writes the query. The dialog closes after that, and keeps it when that fails. */
+  readonly save?: ((query: string) => Promise<unknown>) | undefined;
 }
 
 /** Asks for a query. Null when it is cancelled. */
@@ -25,6 +27,7 @@ export function showSearchQueryDialog({
   confirmText = "Apply",
   cancelText = "Cancel",
   validate,
+  save,
 }: SearchQueryDialogOptions): Promise<string | null> {
   return showPromptDialog({
     heading,
@@ -34,6 +37,7 @@ export function showSearchQueryDialog({
     confirmText,
     cancelText,
     ...(validate && { validate }),
+    save,
     width: "clamp(400px, 80vw, 1100px)",
     maxWidth: "96vw",
     onInputReady: (input) => createSearchQueryControl(input, { vault }),

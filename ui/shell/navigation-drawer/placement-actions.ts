@@ -77,16 +77,16 @@ export class PlacementActions {
   // Collections
 
   async newCollection(parent: PlacementParent): Promise<void> {
-    const name = await showPromptDialog({
+    let id = "";
+    await showPromptDialog({
       heading: "New Collection",
       placeholder: "Collection name",
       confirmText: "Create",
+      save: async (name) => {
+        if (name.trim()) id = (await this.vault?.createFileCollection(name.trim(), parent))?.id ?? "";
+      },
     });
-    if (!name?.trim()) return;
-    await this.attempt("create Collection", async (vault) => {
-      const { id } = await vault.createFileCollection(name.trim(), parent);
-      await this.ports.tree.revealCollection(id);
-    });
+    if (id) await this.ports.tree.revealCollection(id);
   }
 
   /** A new note. In a Collection, which holds no files, it gets a shortcut. */
@@ -122,9 +122,14 @@ export class PlacementActions {
   }
 
   private async renameCollection(id: string, name: string): Promise<void> {
-    const next = await showPromptDialog({ heading: "Rename Collection", defaultValue: name, confirmText: "Rename" });
-    if (!next?.trim() || next.trim() === name) return;
-    await this.attempt("rename Collection", (vault) => vault.renameFileCollection(id, next.trim()));
+    await showPromptDialog({
+      heading: "Rename Collection",
+      defaultValue: name,
+      confirmText: "Rename",
+      save: async (next) => {
+        if (next.trim() && next.trim() !== name) await this.vault?.renameFileCollection(id, next.trim());
+      },
+    });
   }
 
   private async deleteCollection(id: string, name: string): Promise<void> {
@@ -208,9 +213,14 @@ export class PlacementActions {
   }
 
   private async renameView({ id, revision, name }: SavedViewItem["view"]): Promise<void> {
-    const next = await showPromptDialog({ heading: "Rename Saved View", defaultValue: name, confirmText: "Rename" });
-    if (!next?.trim()) return;
-    await this.attempt("rename Saved View", (vault) => vault.updateSavedView(id, revision, { name: next.trim() }));
+    await showPromptDialog({
+      heading: "Rename Saved View",
+      defaultValue: name,
+      confirmText: "Rename",
+      save: async (next) => {
+        if (next.trim()) await this.vault?.updateSavedView(id, revision, { name: next.trim() });
+      },
+    });
   }
 
   private async deleteView({ id, revision, name }: SavedViewItem["view"]): Promise<void> {

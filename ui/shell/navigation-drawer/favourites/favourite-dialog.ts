@@ -24,6 +24,8 @@ export interface FavouriteDialogOptions {
   readonly needsName?: boolean;
   /** Names that are suggested while one types, each with the group that it chooses. */
   readonly existingSessions?: readonly KnownSession[];
+  /** Writes what was entered. The dialog closes after that; it keeps everything when it fails, or where this gives false. */
+  readonly save: (details: FavouriteDetails) => Promise<unknown>;
 }
 
 const MOST_SUGGESTIONS = 8;
@@ -76,20 +78,20 @@ export function showFavouriteDetailsDialog(options: FavouriteDialogOptions): Pro
     );
     shell.footer.append(
       createButton({ label: "Cancel", onClick: () => shell.cancel() }),
-      createButton({ label: "Save", kind: "primary", onClick: save }),
+      createButton({ label: "Save", kind: "primary", onClick: () => void save() }),
     );
     input.focus();
     input.select();
 
-    function save(): void {
+    async function save(): Promise<void> {
       const answer = { alias: input.value.trim(), groupId: group.value };
       if (options.needsName && answer.alias === "") {
         status.textContent = "Give it a name first.";
         input.focus();
         return;
       }
-      shell.close();
-      resolve(answer);
+      status.textContent = "";
+      if (await shell.closeAfter(() => options.save(answer))) resolve(answer);
     }
 
     function suggest(): void {
@@ -165,23 +167,23 @@ export function showFavouriteDetailsDialog(options: FavouriteDialogOptions): Pro
       const isElsewhere = event.target === group || event.target instanceof HTMLButtonElement;
       if (event.key !== "Enter" || isElsewhere) return false;
       event.preventDefault();
-      save();
+      void save();
       return true;
     }
   });
 }
 
 /** False when cancelled. */
-export async function addFavouriteWithDialog(noteId: string, name: string): Promise<boolean> {
-  const details = await showFavouriteDetailsDialog({ heading: "Add to Favourites", defaultAlias: name });
-  if (details) await favouritesStore.addFavourite(noteId, details.alias, details.groupId);
-  return details !== null;
+export function addFavouriteWithDialog(noteId: string, name: string): Promise<boolean> {
+  return askForDetails(name, ({ alias, groupId }) => favouritesStore.addFavourite(noteId, alias, groupId));
 }
 
-export async function addAssetFavouriteWithDialog(path: string, name: string): Promise<boolean> {
-  const details = await showFavouriteDetailsDialog({ heading: "Add to Favourites", defaultAlias: name });
-  if (details) await favouritesStore.addAssetFavourite(path, details.alias, details.groupId);
-  return details !== null;
+export function addAssetFavouriteWithDialog(path: string, name: string): Promise<boolean> {
+  return askForDetails(name, ({ alias, groupId }) => favouritesStore.addAssetFavourite(path, alias, groupId));
+}
+
+async function askForDetails(defaultAlias: string, save: FavouriteDialogOptions["save"]): Promise<boolean> {
+  return (await showFavouriteDetailsDialog({ heading: "Add to Favourites", defaultAlias, save })) !== null;
 }
 
 /** Names with their groups. Of two that differ only in case, the first one counts. */

@@ -7,7 +7,6 @@ import { createIcon } from "../../../kit/icons";
 import { type MenuEntry, openMenu } from "../../../kit/menu";
 import { openModalFrame } from "../../../kit/modal-shell";
 import type { PopoverAnchor } from "../../../kit/popover";
-import { showToast } from "../../../kit/toast";
 import { itemTypePresentation } from "../../../note/types/presentation";
 import { onNoteTypesChange } from "../../../note/types/shared-registry";
 import { shellActions } from "../../../records/workspace/shell-actions";
@@ -251,13 +250,12 @@ export class FavouritesPanel {
   }
 
   private async addGroup(): Promise<void> {
-    const name = await askForGroupName("New group", "Create");
-    if (name) await tellIfRefused(favouritesStore.createFavouriteGroup(name));
+    await askForGroupName("New group", "Create", (name) => favouritesStore.createFavouriteGroup(name));
   }
 
   private async renameGroup(group: FavouriteGroup): Promise<void> {
-    const name = await askForGroupName("Rename group", "Rename", group);
-    if (name) await tellIfRefused(favouritesStore.renameFavouriteGroup(group.id, name));
+    const rename = (name: string) => favouritesStore.renameFavouriteGroup(group.id, name);
+    await askForGroupName("Rename group", "Rename", rename, group);
   }
 
   private async deleteGroup(group: FavouriteGroup): Promise<void> {
@@ -276,29 +274,21 @@ export class FavouritesPanel {
   }
 
   private async editName(item: FavouriteItem): Promise<void> {
-    const name = await showPromptDialog({
+    await showPromptDialog({
       heading: "Display name",
       defaultValue: item.displayName ?? "",
       placeholder: nameOfFavourite(this.data, { ...item, displayName: null }).name,
       confirmText: "Save",
+      save: (name) => favouritesStore.updateFavourite(item.id, { displayName: name.trim() }),
     });
-    if (name !== null) await tellIfRefused(favouritesStore.updateFavourite(item.id, { displayName: name.trim() }));
   }
 
   private async editSession(item: FavouriteItem): Promise<void> {
-    const answer = await showSessionEditor(item.displayName ?? "");
-    if (!answer) return;
-    const workspace = answer.action === "update" ? captureSessionWorkspace(this.fileBrowser) : undefined;
-    if (workspace === null) return;
-    try {
-      await favouritesStore.updateSessionFavourite(item.id, {
-        displayName: answer.name,
-        ...(workspace && { workspace }),
-      });
-    } catch (error) {
-      console.warn("[favourites]", error);
-      showToast({ message: "Could not update session." });
-    }
+    await showSessionEditor(item.displayName ?? "", async (action, displayName) => {
+      const workspace = action === "update" ? captureSessionWorkspace(this.fileBrowser) : undefined;
+      if (workspace === null) return;
+      await favouritesStore.updateSessionFavourite(item.id, { displayName, ...(workspace && { workspace }) });
+    });
   }
 
   private createFooter(): HTMLElement {
@@ -386,12 +376,18 @@ function iconSubjectOf(data: VaultDataLayer | null, item: FavouriteItem): Parame
   return data?.getFile(item.id) ?? { type: "note" };
 }
 
-function askForGroupName(heading: string, confirmText: string, group?: FavouriteGroup): Promise<string | null> {
+function askForGroupName(
+  heading: string,
+  confirmText: string,
+  save: (name: string) => Promise<unknown>,
+  group?: FavouriteGroup,
+): Promise<string | null> {
   const others = favouritesStore.listFavouriteGroups().filter(({ id }) => id !== group?.id);
   return showPromptDialog({
     heading,
     placeholder: "Group name",
     confirmText,
+    save,
     ...(group && { defaultValue: group.name }),
     validate: (text) => {
       const name = text.trim().toLocaleLowerCase();
@@ -404,20 +400,19 @@ function askForGroupName(heading: string, confirmText: string, group?: Favourite
 /** Renames a saved session, or puts what is open now in its place. */
 function showSessionEditor(
   name: string,
-): Promise<{ readonly action: "save" | "update"; readonly name: string } | null> {
+  save: (action: "save" | "update", name: string) => Promise<unknown>,
+): Promise<void> {
   return new Promise((resolve) => {
-    const answer = (action: "save" | "update") => {
-      const result = { action, name: input.value.trim() };
-      shell.close();
-      resolve(result);
+    const answer = async (action: "save" | "update") => {
+      if (await shell.closeAfter(() => save(action, input.value.trim()))) resolve();
     };
     const shell = openModalFrame({
       testIdPrefix: "session-editor",
-      onCancel: () => resolve(null),
+      onCancel: resolve,
       onKey: (event) => {
         if (event.key !== "Enter" || event.target !== input || event.isComposing) return false;
         event.preventDefault();
-        answer("save");
+        void answer("save");
         return true;
       },
     });
@@ -435,10 +430,10 @@ function showSessionEditor(
       createButton({ label: "Cancel", onClick: () => shell.cancel() }),
       createButton({
         label: "Update",
-        onClick: () => answer("update"),
+        onClick: () => void answer("update"),
         attributes: { "data-tooltip": "Saves what is open now" },
       }),
-      createButton({ label: "Save", kind: "primary", onClick: () => answer("save") }),
+      createButton({ label: "Save", kind: "primary", onClick: () => void answer("save") }),
     );
     input.focus();
     input.select();

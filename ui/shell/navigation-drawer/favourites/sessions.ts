@@ -4,7 +4,7 @@ import type { WorkspaceLayout } from "../../../records/workspace/layout";
 import { shellActions } from "../../../records/workspace/shell-actions";
 import { workspaceState } from "../../../records/workspace/workspace-state";
 import type { FavouriteItem, SavedWorkspace } from "../../../vault/favourites/favourites";
-import { showFavouriteDetailsDialog } from "./favourite-dialog";
+import { type FavouriteDetails, showFavouriteDetailsDialog } from "./favourite-dialog";
 import { favouritesStore } from "./favourites-store";
 
 /** Tabs, splits and panes as they are now. What only came with the pointer isn't part of it. */
@@ -27,31 +27,32 @@ export async function saveCurrentSession(fileBrowser?: unknown): Promise<boolean
   if (!workspaceState.workspace) return false;
   await favouritesStore.whenFavouritesReady();
   const sessions = favouritesStore.getFavourites().items.filter(({ kind }) => kind === "session");
+  const save = async ({ alias, groupId }: FavouriteDetails): Promise<boolean> => {
+    const existing = sessions.find(({ displayName }) => displayName?.toLowerCase() === alias.toLowerCase());
+    const isSure =
+      !existing ||
+      (await showConfirmDialog({
+        heading: "Replace saved session?",
+        message: `A session named “${alias}” already exists. Do you want to replace it with the current session?`,
+        confirmText: "Replace",
+        danger: true,
+      }));
+    const workspace = isSure && captureSessionWorkspace(fileBrowser);
+    if (!workspace) return false;
+    if (!existing) await favouritesStore.saveSessionFavourite(alias, workspace, groupId);
+    else if (!(await favouritesStore.updateSessionFavourite(existing.id, { displayName: alias, groupId, workspace }))) {
+      throw new Error("The saved session no longer exists.");
+    }
+    return true;
+  };
   const details = await showFavouriteDetailsDialog({
     heading: "Save session",
     aliasLabel: "Session name",
     needsName: true,
     existingSessions: sessions,
+    save,
   });
-  if (!details?.alias) return false;
-  const { alias, groupId } = details;
-  const existing = sessions.find(({ displayName }) => displayName?.toLowerCase() === alias.toLowerCase());
-  if (existing) {
-    const isSure = await showConfirmDialog({
-      heading: "Replace saved session?",
-      message: `A session named “${alias}” already exists. Do you want to replace it with the current session?`,
-      confirmText: "Replace",
-      danger: true,
-    });
-    if (!isSure) return false;
-  }
-  const workspace = captureSessionWorkspace(fileBrowser);
-  if (!workspace) return false;
-  if (!existing) await favouritesStore.saveSessionFavourite(alias, workspace, groupId);
-  else if (!(await favouritesStore.updateSessionFavourite(existing.id, { displayName: alias, groupId, workspace }))) {
-    throw new Error("The saved session no longer exists.");
-  }
-  return true;
+  return details !== null;
 }
 
 /** The same from a key or a button, which tell what came of it. */
