@@ -1,5 +1,5 @@
 import { syntaxTree } from "@codemirror/language";
-import type { ChangeDesc, EditorState, Extension, Line, Range } from "@codemirror/state";
+import type { ChangeDesc, EditorState, Extension, Line } from "@codemirror/state";
 import { type Decoration, type DecorationSet, ViewPlugin, type ViewUpdate } from "@codemirror/view";
 import type { Tree, TreeCursor } from "@lezer/common";
 import { readLineStart } from "../../note/text/line-start";
@@ -39,10 +39,18 @@ export class DrawnLines {
 
   /** `isOther` tells whether the update may have changed how anything in view looks. */
   update(update: ViewUpdate, isOther: boolean): void {
-    if (!isOther || this.redrawLine(update)) return;
-    this.decorations = this.build(update.view);
-    this.drawn = update.view.visibleRanges;
-    this.isMovable = this.canMove(this.decorations);
+    if (!isOther) return;
+    try {
+      if (this.redrawLine(update)) return;
+      this.decorations = this.build(update.view);
+      this.drawn = update.view.visibleRanges;
+      this.isMovable = this.canMove(this.decorations);
+    } catch (error) {
+      // The editor would go on without whoever draws here, and the whole note would show its source.
+      console.error("A line could not be drawn", error);
+      this.decorations = this.decorations.map(update.changes);
+      this.drawn = [];
+    }
   }
 
   /** Takes the decorations along with the text; false when they don't reach as far as one sees now. */
@@ -73,7 +81,12 @@ export class DrawnLines {
     const isSame = before.length === add.length && before.every((range, index) => isSameRange(range, add[index]!));
     this.decorations = isSame
       ? moved
-      : moved.update({ filterFrom: line.from, filterTo: line.to, filter: () => false, add });
+      : moved.update({
+          filterFrom: line.from,
+          filterTo: line.to,
+          filter: () => false,
+          add: add.map(({ from, to, value }) => value.range(from, to)),
+        });
     this.drawn = drawn;
     return true;
   }
@@ -108,19 +121,23 @@ function isWithinOne(ranges: readonly TextRange[]): (part: TextRange) => boolean
   return (part) => ranges.some(({ from, to }) => from <= part.from && to >= part.to);
 }
 
-/** Null when one of them reaches out of the line. */
-function decorationsWithin(decorations: DecorationSet, line: TextRange): Range<Decoration>[] | null {
-  const found: Range<Decoration>[] = [];
+interface PlacedDecoration extends TextRange {
+  readonly value: Decoration;
+}
+
+/** In their order. Null when one of them reaches out of the line. The mark of words that were deleted may be empty. */
+function decorationsWithin(decorations: DecorationSet, line: TextRange): PlacedDecoration[] | null {
+  const found: PlacedDecoration[] = [];
   let isWithin = true;
   decorations.between(line.from, line.to, (from, to, value) => {
     isWithin = from >= line.from && to <= line.to;
-    found.push(value.range(from, to));
+    found.push({ from, to, value });
     return isWithin ? undefined : false;
   });
-  return isWithin ? found : null;
+  return isWithin ? found.sort((a, b) => a.from - b.from || a.value.startSide - b.value.startSide) : null;
 }
 
-function isSameRange(a: Range<Decoration>, b: Range<Decoration>): boolean {
+function isSameRange(a: PlacedDecoration, b: PlacedDecoration): boolean {
   return a.from === b.from && a.to === b.to && (a.value === b.value || a.value.eq(b.value));
 }
 

@@ -70,6 +70,18 @@ function markupOf({ contentDOM }: EditorView): string {
     );
 }
 
+it.each([
+  ["a link is cut out", "See [the road](https://x.org) there", 4, 29],
+  ["its words are deleted", "See [the road](https://x.org) there", 5, 13],
+  ["a highlight is cut out", "Some ==words== here", 5, 14],
+])("shows no source once %s", (_, doc, from, to) => {
+  const view = open(`${doc}\n\nLast **line**`, from);
+  view.dispatch({ changes: { from, to }, userEvent: "delete.cut" });
+  const fresh = open(view.state.doc.toString(), from);
+  expect(markupOf(view)).toBe(markupOf(fresh));
+  for (const each of [view, fresh]) each.destroy();
+});
+
 const edit = fc.record({
   at: fc.nat(TEXT.length),
   removed: fc.nat(3),

@@ -12,11 +12,14 @@ export function keepCaretOutOf(hiddenLines: (state: EditorState) => readonly Tex
     const hidden = hiddenLines(startState);
     if (hidden.length === 0) return transaction;
     const before = startState.selection.main.head;
-    const isHidden = (position: number) => hidden.some(({ from, to }) => from <= position && position <= to);
-    if (!selection.ranges.some(({ head }) => isHidden(head))) return transaction;
+    const { length } = startState.doc;
+    // Whoever selects up to the end of the text means what is hidden there, too.
+    const isHidden = ({ head, empty }: SelectionRange) =>
+      (empty || (head > 0 && head < length)) && hidden.some(({ from, to }) => from <= head && head <= to);
+    if (!selection.ranges.some(isHidden)) return transaction;
     const ranges = selection.ranges.map((range): SelectionRange => {
-      if (!isHidden(range.head)) return range;
-      const head = visiblePosition(range.head, range.head >= before, hidden, startState.doc.length);
+      if (!isHidden(range)) return range;
+      const head = visiblePosition(range.head, range.head >= before, hidden, length);
       return range.empty
         ? EditorSelection.cursor(head, range.assoc, range.bidiLevel ?? undefined, range.goalColumn)
         : EditorSelection.range(range.anchor, head, range.goalColumn);

@@ -1,5 +1,5 @@
 import { foldEffect, unfoldEffect } from "@codemirror/language";
-import { EditorState, type Extension, type StateEffect } from "@codemirror/state";
+import { EditorState, type Extension, type StateEffect, type TransactionSpec } from "@codemirror/state";
 import { type Command, Decoration, type DecorationSet, type EditorView, WidgetType } from "@codemirror/view";
 import { buildElement } from "../../../kit/build-element";
 import { createIcon } from "../../../kit/icons";
@@ -196,7 +196,14 @@ export function toggleSection(view: EditorView, position: number): void {
 function toggleFold(view: EditorView, range: FoldRange | null, more: readonly StateEffect<unknown>[] = []): void {
   if (!range) return;
   const folded = foldedRangeAt(view.state, range.from);
-  dispatchKeepingScroll(view, [...more, folded ? unfoldEffect.of(folded) : foldEffect.of(range)]);
+  if (folded) dispatchKeepingScroll(view, [...more, unfoldEffect.of(folded)]);
+  else dispatchKeepingScroll(view, [...more, foldEffect.of(range)], caretOutOf(view.state, range));
+}
+
+/** Where nobody sees the caret, the next letter would land in the hidden text. */
+function caretOutOf({ selection }: EditorState, { from, to }: TextRange): Pick<TransactionSpec, "selection"> {
+  const { head } = selection.main;
+  return head > from && head <= to ? { selection: { anchor: from } } : {};
 }
 
 function foldedRangeAt(state: EditorState, from: number): TextRange | null {
@@ -215,8 +222,7 @@ const foldAtCaret: Command = (view) => {
     : getStructureIndex(state).headings.findLast(({ lineNumber }) => lineNumber < line.number);
   const range = isOpen ? own : above && headingFoldRange(state, above.from);
   if (!range || foldedRangeStartsAt(state, range.from)) return true;
-  const selection = head > range.from && head <= range.to ? { selection: { anchor: range.from } } : {};
-  view.dispatch({ effects: foldEffect.of(range), scrollIntoView: true, ...selection });
+  view.dispatch({ effects: foldEffect.of(range), scrollIntoView: true, ...caretOutOf(state, range) });
   return true;
 };
 

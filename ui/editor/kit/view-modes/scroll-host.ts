@@ -1,4 +1,4 @@
-import type { StateEffect } from "@codemirror/state";
+import type { StateEffect, TransactionSpec } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 
 /** What is drawn late, such as embeds, moves the text once more. */
@@ -28,16 +28,20 @@ function parentOf(element: Element): HTMLElement | null {
 }
 
 /** Dispatches effects that hide or show text, and leaves what is on screen where it is. */
-export function dispatchKeepingScroll(view: EditorView, effects: readonly StateEffect<unknown>[]): void {
+export function dispatchKeepingScroll(
+  view: EditorView,
+  effects: readonly StateEffect<unknown>[],
+  more: Pick<TransactionSpec, "selection"> = {},
+): void {
   const host = findScrollHost(view);
   if (!host || host === view.scrollDOM) {
-    view.dispatch({ effects: [...effects, view.scrollSnapshot()] });
+    view.dispatch({ ...more, effects: [...effects, view.scrollSnapshot()] });
     return;
   }
   const top = host.scrollTop;
   // The style keeps the browser from moving the host on its own.
   host.classList.add("editor-fold-scroll-host");
-  view.dispatch({ effects: [...effects] });
+  view.dispatch({ ...more, effects: [...effects] });
   const restore = () => {
     if (host.isConnected && Math.abs(host.scrollTop - top) > 0.5) host.scrollTop = top;
   };

@@ -262,6 +262,16 @@ it("moves the caret over hidden lines", () => {
   expect(readMarked(view)).toBe("# A\nbody\n\n|# B\nmore");
   view.dispatch({ selection: { anchor: 9 }, userEvent: "select" });
   expect(readMarked(view)).toBe("# A|\nbody\n\n# B\nmore");
+  // Whoever selects all means all.
+  const { length } = view.state.doc;
+  view.dispatch({ selection: { anchor: 0, head: length }, userEvent: "select" });
+  expect(view.state.selection.main.to).toBe(length);
+});
+
+it("takes the caret out of a section that is folded", () => {
+  open("# A\nbo|dy\n\n# B\nmore");
+  toggleSection(view, 0);
+  expect(readMarked(view)).toBe("# A|\nbody\n\n# B\nmore");
 });
 
 const EDITS = {
