@@ -84,8 +84,18 @@ class LiveSession implements ViewRowSource {
 
   start(container: HTMLElement): void {
     if (this.isStopped) return;
-    this.observer = new IntersectionObserver((entries) => this.show(entries.some((entry) => entry.isIntersecting)));
+    const seen = new Set<Element>();
+    this.observer = new IntersectionObserver((entries) => {
+      for (const { isIntersecting, target } of entries) {
+        if (isIntersecting) seen.add(target);
+        else seen.delete(target);
+      }
+      this.show(seen.size > 0);
+    });
     this.observer.observe(container);
+    // A block in a note is as high as it was when it last had its rows. One may look at its lower part alone.
+    const frame = container.closest('[style*="min-height"]');
+    if (frame) this.observer.observe(frame);
     this.show(true);
   }
 
