@@ -94,6 +94,7 @@ export class FileBacking {
   private pauses = 0;
   private readonly waitingForResume: (() => void)[] = [];
   private disposed = false;
+  private lastSaveFailed = false;
   private shown: NotePersistenceView;
   private readonly forHistory: TextsForHistory;
   private readonly lastWords: LastWordsKeeper;
@@ -335,6 +336,7 @@ export class FileBacking {
       if (this.disposed) return;
       if (epoch === this.fileEpoch) this.fileNowHolds(text);
       this.isGone = false;
+      this.lastSaveFailed = false;
       this.forHistory.saved();
     } catch (error) {
       if (this.disposed) return;
@@ -348,6 +350,7 @@ export class FileBacking {
       if (isOther) return;
       // Whoever types on in a deleted note is told the same as before.
       const isDeleted = this.isGone && isErrorNamed(error, "NotFoundError");
+      this.lastSaveFailed = true;
       writing.failure = isDeleted ? new NoteSessionAcquisitionError("missing-note", error) : asError(error);
       await this.forHistory.keepRefused(text, base);
       // A disk that is full or away takes neither. The host has them for the next start then.
@@ -463,6 +466,7 @@ export class FileBacking {
       const kind = this.pendingKind;
       this.clearTimer();
       this.state = { name: "refused", kind, failure };
+      this.lastSaveFailed = true;
     }
     this.publishView();
   }
@@ -499,6 +503,7 @@ export class FileBacking {
       dirty: this.isUnsaved,
       revision: this.owner.body.revision,
       error: failure,
+      lastSaveFailed: this.lastSaveFailed && this.isUnsaved,
     });
   }
 

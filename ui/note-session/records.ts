@@ -61,4 +61,6 @@ export interface NotePersistenceView {
   readonly revision: number;
   /** Why the last save failed, while the status is "error". */
   readonly error: Error | null;
+  /** The same while more is typed, until a save succeeds. */
+  readonly lastSaveFailed: boolean;
 }

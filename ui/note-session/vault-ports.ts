@@ -1,4 +1,5 @@
 import { messageOf } from "../../shared/error-message";
+import { isErrorNamed } from "../../shared/fs/errors";
 import type { LastWords } from "../../shared/fs/last-words";
 import { jsonEqual } from "../../shared/json/values";
 import { copyTextAction } from "../kit/copy-text-action";
@@ -212,8 +213,18 @@ export function createVaultPorts(
     getFileBackedCapability: () => CAPABILITIES,
     readFileBackedNote: read,
     async updateFileBackedNote(...change) {
-      await write(...change);
-      const [noteId] = change;
+      const [noteId, , identity] = change;
+      for (const wait of [...MOVE_WAITS_MS, null]) {
+        try {
+          await write(...change);
+          break;
+        } catch (error) {
+          // As with a read: another program may just have given the file another name.
+          const mayHaveMoved = isErrorNamed(error, "NotFoundError") && dataLayerOf(identity).getFile(noteId);
+          if (wait === null || !mayHaveMoved) throw error;
+          await new Promise((resolve) => setTimeout(resolve, wait));
+        }
+      }
       refused.remove(noteId);
     },
     watchFileBackedNote(noteId, callback, identity) {

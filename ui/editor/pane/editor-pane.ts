@@ -611,12 +611,12 @@ class NotePane implements EditorPane {
     // A deleted note has a notice of its own, until it is back.
     const isMissing = error !== null && classifyAcquisitionError(error) === "missing-note";
     if (isMissing) this.wasMissing = true;
-    else if (this.wasMissing && !view.dirty && view.status === "idle") {
+    else if (this.wasMissing && !view.lastSaveFailed) {
       this.wasMissing = false;
       this.dropDeletionNotice();
     }
     // While somebody types on, the last failure still holds. A notice that came and went would move the text each time.
-    if (!error && view.dirty) return;
+    if (!error && view.lastSaveFailed) return;
     const reason = error && !isMissing ? messageOf(error) : "";
     if (reason !== this.unsavedFor) this.dropSaveNotice();
     if (!error || isMissing) {

@@ -9,7 +9,11 @@ it("says what became of the text before what sync has to tell", () => {
   const parent = document.createElement("div");
   const line = new StatusLine(statusEl, "live", { parent, class: "status", presenceEl: document.createElement("i") });
   const save = (status: NotePersistenceView["status"], dirty = status !== "idle") =>
-    line.takePersistence({ status, dirty, revision: 1, error: status === "error" ? new Error("full") : null });
+    line.takePersistence({
+      ...{ status, dirty, revision: 1 },
+      error: status === "error" ? new Error("full") : null,
+      lastSaveFailed: status === "error",
+    });
   const withheldFiles = [
     { path: "a.md", reason: "private-note" },
     { path: "taken-back.md", reason: "withdrawn" },

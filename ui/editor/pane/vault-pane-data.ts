@@ -14,6 +14,12 @@ import { renameNoteWithLinkUpdates } from "./rename-note";
 
 type OpenVault = VaultDataLayer & Pick<DataLayerInternals, "index">;
 
+/**
+ * Another program may only have given a note another name, and the file that is gone is often told before the new one:
+ * nobody who writes in the note is to read that it was deleted.
+ */
+const RENAMED_WITHIN_MS = 1500;
+
 /** The open vault as panes read and write it. */
 export function createPaneData(vault: VaultDataLayer): PaneData {
   const data = vault as OpenVault;
@@ -80,7 +86,8 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
     onNoteDeleted(noteId, listener) {
       let key = noteId;
       let formerPath: string | null = null;
-      return data.onVaultChange((event) => {
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      const stop = data.onVaultChange((event) => {
         key = newKeysOf(event).get(key) ?? key;
         const change = fileChangesOf(event).findLast(({ id }) => id === key);
         const isDeleted = change?.kind === "deleted";
@@ -89,7 +96,10 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
         if (change) formerPath = isDeleted && !internal && change.meta ? notePath(change.meta) : null;
         const tell = () => {
           if (!isDeleted) return;
-          listener({ internal, isElsewhere, copy: data.copyOutsideOf(key), isUnshared: data.isUnshared(key) });
+          const deletion = { internal, isElsewhere, copy: data.copyOutsideOf(key), isUnshared: data.isUnshared(key) };
+          clearTimeout(timer);
+          if (internal || isElsewhere || deletion.isUnshared) listener(deletion);
+          else timer = setTimeout(() => !data.getFile(key) && listener(deletion), RENAMED_WITHIN_MS);
         };
         const file = formerPath === null ? null : data.getFile(fileKeyOf(formerPath));
         if (!file) return void tell();
@@ -97,6 +107,10 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
         formerPath = null;
         data.ensureId(file.id).then((id) => id !== key && tell(), tell);
       });
+      return () => {
+        stop();
+        clearTimeout(timer);
+      };
     },
   };
 }

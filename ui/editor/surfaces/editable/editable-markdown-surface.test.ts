@@ -101,9 +101,11 @@ it("keeps a text that can't be written, and writes it with what came in meanwhil
 
 it("says once that an open note isn't saved, until it is", async () => {
   let tell = (_view: NotePersistenceView) => {};
-  const view = (error: string | null, dirty = true): NotePersistenceView => ({
+  const view = (error: string | null, lastSaveFailed = true): NotePersistenceView => ({
     status: error ? "error" : "pending",
-    dirty,
+    // Somebody types on all the time.
+    dirty: true,
+    lastSaveFailed,
     revision: 1,
     error: error ? new Error(error) : null,
   });

@@ -24,10 +24,10 @@ export async function reSave(source: SavedSource): Promise<void> {
 export function tellUnsaved(source: SavedSource, showsDeletion = false): () => void {
   let dismiss = () => {};
   let isTold = false;
-  const take = ({ error, dirty }: NotePersistenceView) => {
+  const take = ({ error, lastSaveFailed }: NotePersistenceView) => {
     retry.stop();
     // While somebody types on, the last failure still holds.
-    if (!error && dirty) return;
+    if (!error && lastSaveFailed) return;
     if (!error) {
       dismiss();
       isTold = false;

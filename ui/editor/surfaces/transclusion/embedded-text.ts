@@ -99,9 +99,9 @@ export class EmbeddedText {
     parent.replaceChildren(this.host, this.message, this.notice, this.saving);
     this.endings = [
       projection.subscribe((snapshot) => this.apply(snapshot)),
-      projection.subscribePersistence(({ error, dirty }) => {
+      projection.subscribePersistence(({ error, lastSaveFailed }) => {
         // While somebody types on, the last failure still holds.
-        if (error || !dirty) this.tellSaving(error);
+        if (error || !lastSaveFailed) this.tellSaving(error);
       }),
     ];
   }
