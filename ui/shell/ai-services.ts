@@ -18,9 +18,10 @@ function forgetHiddenTexts(event: VaultIndexChangeEvent): void {
   if (hidden.length === 0) return;
   // A file that had no id until then was read under its path.
   const ids = new Set(hidden.flatMap((meta) => [meta.id, fileKeyOf(notePath(meta))]));
+  const isHidden = (id: string) => ids.has(id) || ids.has(openVaultData()?.getFile(id)?.id ?? id);
   import("../ai/assistant/conversation-store")
     .then(async ({ openConversations, withholdNotesEverywhere }) =>
-      withholdNotesEverywhere(await openConversations(), (noteId) => ids.has(noteId)),
+      withholdNotesEverywhere(await openConversations(), isHidden),
     )
     .catch((error: unknown) => console.warn("[ai] conversations still hold the text of a hidden note", error));
 }

@@ -104,7 +104,8 @@ const STORE_DUTIES: Readonly<Record<DeviceStoreId, StoreDuties>> = {
   conversations: {
     async forgetNote({ ids }) {
       const { openConversations, withholdNotesEverywhere } = await import("../ai/assistant/conversation-store");
-      withholdNotesEverywhere(await openConversations(), (id) => ids.has(id));
+      const data = openVaultData();
+      withholdNotesEverywhere(await openConversations(), (id) => ids.has(id) || ids.has(data?.getFile(id)?.id ?? id));
     },
     forgetVault: forgetConversationsOf,
     offerMoved: BOUND,

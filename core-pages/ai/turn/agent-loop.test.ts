@@ -21,6 +21,11 @@ const write: AssistantTool = {
   },
 };
 
+const read: AssistantTool = {
+  ...{ name: "read", description: "", input_schema: {} },
+  execute: async ({ id }) => [{ ids: [String(id)], text: "What it says" }],
+};
+
 /** Runs a turn against scripted answers. */
 function start(answers: readonly Answer[], confirm: () => Promise<boolean> = async () => true) {
   const events: ToolCallEvent[] = [];
@@ -28,14 +33,17 @@ function start(answers: readonly Answer[], confirm: () => Promise<boolean> = asy
   const requests: ModelRequest[] = [];
   const kept: { history: readonly ChatMessage[]; isPartial: boolean }[] = [];
   const stop = new AbortController();
-  const data = { saveAiAction: async (action: StoredAiAction) => void saved.push(action) } as unknown as AssistantData;
+  const data = {
+    saveAiAction: async (action: StoredAiAction) => void saved.push(action),
+    getMetaById: (id: string) => (id === "bare:Plan.md" ? { id: "plan" } : null),
+  } as unknown as AssistantData;
   const done = runAgentLoop({
     provider: "p",
     model: "m",
     apiKey: "k",
     system: "",
     messages: [{ role: "user", content: [text("Do it")] }],
-    tools: [write],
+    tools: [write, read],
     webResearch: { enabled: false },
     toolContext: { data, workspaceContext: { kind: "personal" }, sessionId: "tab", confirm },
     signal: stop.signal,
@@ -76,6 +84,11 @@ it("gives each call its result, and keeps the record of an action after each wri
   ]);
   expect(saved[0]?.notes).toEqual([{ id: "a", title: "Title", op: "update" }]);
   expect(saved[0]?.id).toMatch(/^[A-Za-z\d]+(-[A-Za-z\d]+)*$/);
+});
+
+it("remembers by its id whose words a tool has read, also where the model knows only a path", async () => {
+  const history = await start([[call("1", "read", { id: "bare:Plan.md" })], [text("Done")]]).done;
+  expect(history[2]?.content).toMatchObject([{ notes: [{ ids: ["plan"] }] }]);
 });
 
 it("writes nothing that was declined", async () => {

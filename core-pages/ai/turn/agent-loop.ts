@@ -196,8 +196,11 @@ async function runToolCall(
     }
     tell({ kind: "running", id });
     const progress = { ...context, onProgress: (text: string) => tell({ kind: "running", id, progress: text }) };
-    const { content, notes } = joinToolAnswer(await tool.execute(input, progress, preparation));
-    const result = content + (await keepRecord(tool, context));
+    const told = joinToolAnswer(await tool.execute(input, progress, preparation));
+    // The model may know a note by the path that it had before it got an id. Nobody would find it by that after a move.
+    const lastingId = (noteId: string) => context.data.getMetaById(noteId)?.id ?? noteId;
+    const notes = told.notes.map((lines) => ({ ...lines, ids: lines.ids.map(lastingId) }));
+    const result = told.content + (await keepRecord(tool, context));
     tell({ kind: "ok", id, result });
     return answer(result, { ...(tool.isWrite && { isWrite: true }), ...(notes.length > 0 && { notes }) });
   } catch (error) {
