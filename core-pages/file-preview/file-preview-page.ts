@@ -175,6 +175,12 @@ export class FilePreviewPage implements PageInstance {
 
   /** Shows the file from the start. */
   async render(): Promise<void> {
+    await this.drawFile();
+    // Whoever came before there was anything to read.
+    if (document.activeElement === this.body) this.focus();
+  }
+
+  private async drawFile(): Promise<void> {
     const render = this.begin();
     const { path } = render;
     this.ctx.setTitle(fileNameOf(path) || "File Preview");
@@ -236,8 +242,10 @@ export class FilePreviewPage implements PageInstance {
   /** Renderers leave marks on the body, so each gets a new one. */
   private clear(): void {
     const body = createBody();
+    const hadFocus = this.body.contains(document.activeElement);
     this.body.replaceWith(body);
     this.body = body;
+    if (hadFocus) body.focus({ preventScroll: true });
     this.showStatus("");
   }
 
