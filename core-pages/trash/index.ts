@@ -5,7 +5,6 @@ import { buildElement, shownText } from "../../ui/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/kit/controls";
 import { createIcon, iconFromMarkup } from "../../ui/kit/icons";
 import { joinTabStops } from "../../ui/kit/joined-stops";
-import { keepTyping } from "../../ui/kit/keep-typing";
 import { showToast } from "../../ui/kit/toast";
 import { itemTypePresentation } from "../../ui/note/types/presentation";
 import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
@@ -226,7 +225,7 @@ export class TrashPage {
   }
 
   focus(): void {
-    this.list.querySelector<HTMLElement>(".trash-row button")?.focus({ preventScroll: true });
+    this.list.querySelector<HTMLElement>(".trash-row input")?.focus({ preventScroll: true });
   }
 
   destroy(): void {
@@ -355,8 +354,6 @@ export class TrashPage {
     this.busy.add(key);
     this.render();
     const wanted = mayReplace(entry) ? await this.ask([entry]) : new Set(entriesOf(entry));
-    // The next Enter is meant for the next entry.
-    const handOverTyping = hadFocus && wanted ? keepTyping() : null;
     try {
       if (wanted) await this.restoreEntry(key, entry, wanted);
     } catch (error) {
@@ -364,11 +361,10 @@ export class TrashPage {
     }
     this.busy.delete(key);
     this.render();
-    // Whoever restores by the keyboard goes on with the next one.
+    // Whoever restores by the keyboard goes on at the next one, which another Enter doesn't bring back unasked.
     const next = this.rows.at(Math.min(this.back.has(key) ? index + 1 : index, this.rows.length - 1));
     const isLost = document.activeElement === null || document.activeElement === document.body;
-    if (hadFocus && isLost && next && !this.isDestroyed) this.rows.reveal(next.key)?.querySelector("button")?.focus();
-    handOverTyping?.(!this.isDestroyed);
+    if (hadFocus && isLost && next && !this.isDestroyed) this.rows.reveal(next.key)?.querySelector("input")?.focus();
   }
 
   private async restoreEntry(key: string, entry: TrashItem, wanted: ReadonlySet<TrashEntry>): Promise<void> {

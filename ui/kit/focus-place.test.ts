@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
-import { keepFocusInPlace, rememberButton } from "./focus-place";
+import { keepFocusInPlace, rememberButton, rememberFocus } from "./focus-place";
 
 afterEach(() => vi.useRealTimers());
 
@@ -21,6 +21,34 @@ it.each([
   vi.runAllTimers();
   expect(document.activeElement === document.body ? "" : document.activeElement?.textContent).toBe(expected);
   stop();
+});
+
+it.each(["", 'aria-label="Remove B"'])("goes on at what doesn't remove the next one, too: %s", (label) => {
+  vi.useFakeTimers();
+  const row = (name: string, attribute = "") => `<p><button>${name}</button><button ${attribute}>Remove</button></p>`;
+  document.body.innerHTML = `<main>${row("A")}${row("B", label)}</main>`;
+  const stop = keepFocusInPlace(() => {});
+  const remove = document.querySelector<HTMLElement>("p :last-child")!;
+  remove.focus();
+  remove.blur();
+  remove.dispatchEvent(new FocusEvent("focusout", { bubbles: true }));
+  remove.parentElement!.remove();
+  vi.runAllTimers();
+  expect(document.activeElement?.textContent).toBe("B");
+  stop();
+});
+
+it("comes back to a button that is disabled until what its dialog has begun is done", async () => {
+  document.body.innerHTML = "<main><button>Edit</button></main><input>";
+  const [edit, field] = [document.querySelector("button")!, document.querySelector("input")!];
+  edit.focus();
+  const restoreFocus = rememberFocus();
+  edit.disabled = true;
+  field.focus();
+  field.remove();
+  restoreFocus();
+  edit.disabled = false;
+  await vi.waitFor(() => expect(document.activeElement).toBe(edit));
 });
 
 it("is on a button that was drawn anew before the next key comes", async () => {

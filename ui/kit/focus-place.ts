@@ -7,6 +7,8 @@ const REGIONS = '[role="tabpanel"], [role="dialog"], [role="menu"], [role="statu
 export const TEXT_FIELDS =
   'input:not([type="checkbox"], [type="radio"], [type="button"]), textarea, [contenteditable="true"]';
 const BUTTON = 'button, input[type="checkbox"], input[type="radio"]';
+/** What takes something away says so first. Nobody has asked it to do the same to the next one. */
+const TAKES_AWAY = /^(remove|delete|discard|clear|dismiss|done|undo|restore|leave|revoke)\b/i;
 
 /** Names what a part of a page is about. The same field of something else is another one: what is typed would change that. */
 export const SUBJECT_ATTRIBUTE = "data-subject";
@@ -28,6 +30,8 @@ class FocusPlace {
   /** From the element outwards, to the end of its part of the window. */
   private readonly path: readonly Step[];
   private readonly subject: string | undefined;
+  /** How many say the same there, such as the "Remove" of each row. */
+  private readonly alike: number;
 
   constructor(private readonly element: HTMLElement) {
     const path: Step[] = [];
@@ -39,6 +43,13 @@ class FocusPlace {
     }
     this.path = path;
     this.subject = subjectOf(element);
+    this.alike = takesAway(element) ? this.findAlike(child).length : 0;
+  }
+
+  private findAlike(within: ParentNode): HTMLElement[] {
+    const wanted = identityOf(this.element);
+    const alike = [...within.querySelectorAll<HTMLElement>(kindOf(this.element))];
+    return alike.filter((other) => identityOf(other) === wanted && subjectOf(other) === this.subject);
   }
 
   /** The element itself, or the same one drawn anew. */
@@ -47,10 +58,10 @@ class FocusPlace {
     if (canTakeFocus(element)) return element;
     const left = this.path.find(({ parent }) => parent.isConnected);
     if (!left || left.parent.matches("body")) return null;
-    const wanted = identityOf(element);
-    const alike = [...left.parent.querySelectorAll<HTMLElement>(kindOf(element))];
-    const isSame = (other: HTMLElement) => identityOf(other) === wanted && subjectOf(other) === this.subject;
-    return alike.find((other) => isSame(other) && canTakeFocus(other)) ?? null;
+    // One less: it has gone with what it took away.
+    const region = this.path.at(-1)?.parent;
+    if (this.alike > 1 && region && this.findAlike(region).length < this.alike) return null;
+    return this.findAlike(left.parent).find(canTakeFocus) ?? null;
   }
 
   /** Or what has taken its place: the next one of its list, the last one, or what the list stands in. */
@@ -76,12 +87,16 @@ class FocusPlace {
 
 function findIn(elements: readonly Element[], list: (element: Element) => readonly Element[]): HTMLElement | null {
   for (const element of elements) {
-    const found = list(element).filter((each) => canTakeFocus(each) && !each.matches(TEXT_FIELDS));
+    const found = list(element).filter((each) => canTakeFocus(each) && !each.matches(TEXT_FIELDS) && !takesAway(each));
     // Where another view has come, one goes on with the step that it is about.
     const next = found.find((each) => each.matches(".kit-button--primary")) ?? found[0];
     if (next) return next as HTMLElement;
   }
   return null;
+}
+
+function takesAway({ ariaLabel, textContent, classList }: Element): boolean {
+  return classList.contains("kit-button--danger") || TAKES_AWAY.test((ariaLabel ?? textContent).trim());
 }
 
 /** Controls that look alike do alike. */
@@ -100,7 +115,22 @@ function identityOf(element: HTMLElement): string {
 export function rememberFocus(): () => void {
   const before = document.activeElement;
   const place = before instanceof HTMLElement && before !== document.body ? new FocusPlace(before) : null;
-  return () => place?.findNearest()?.focus({ preventScroll: true });
+  return () => {
+    place?.findNearest()?.focus({ preventScroll: true });
+    if (before?.matches(":disabled")) returnOnceEnabled(before as HTMLElement);
+  };
+}
+
+/** Many a button is disabled until what was begun in its dialog is done. */
+function returnOnceEnabled(button: HTMLElement): void {
+  const { activeElement: meanwhile } = document;
+  const observer = new MutationObserver(() => {
+    const isWanted = document.activeElement === meanwhile;
+    if (isWanted && button.matches(":disabled")) return;
+    observer.disconnect();
+    if (isWanted) button.focus({ preventScroll: true });
+  });
+  observer.observe(button, { attributeFilter: ["disabled"] });
 }
 
 /**

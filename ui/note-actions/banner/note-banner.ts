@@ -59,6 +59,7 @@ class Banner implements NoteBanner {
     text: "Drag the image, or its lower edge for the height. Enter keeps it, Escape doesn't.",
   });
   private readonly actions: HTMLElement;
+  private readonly done: HTMLElement;
   private readonly frame: HTMLElement;
   private readonly pickerHost = buildElement("div", { class: "note-banner-picker", hidden: true });
   private readonly root: HTMLElement;
@@ -76,13 +77,14 @@ class Banner implements NoteBanner {
       button.classList.add("note-banner-action", ...(kind ? [`note-banner-action--${kind}`] : []));
       return button;
     };
+    this.done = action("Done", () => this.endReposition?.(true), "done");
     this.actions = buildElement(
       "div",
       { class: "note-banner-actions" },
       action("Change", () => this.addOrChange()),
       action("Reposition", () => this.reposition()),
       action("Remove", () => this.chooseImage("")),
-      action("Done", () => this.endReposition?.(true), "done"),
+      this.done,
     );
     this.frame = buildElement(
       "div",
@@ -233,12 +235,15 @@ class Banner implements NoteBanner {
   private reposition(): void {
     if (this.isDestroyed || this.endReposition || !this.hasBanner() || this.ports.isReadOnly()) return;
     const start = this.place();
-    const { frame, image, heightHandle, hint, root } = this;
+    const { done, frame, image, heightHandle, hint, root } = this;
     const setOn = (on: boolean) => {
       root.classList.toggle("note-banner--repositioning", on);
       heightHandle.hidden = hint.hidden = !on;
     };
+    const before = document.activeElement;
     setOn(true);
+    // The keys are for the banner now, also those of whoever was writing.
+    done.focus({ preventScroll: true });
     this.endReposition = repositionBanner({
       frame,
       image,
@@ -247,7 +252,9 @@ class Banner implements NoteBanner {
       show: (place) => this.show(place),
       onEnd: (place) => {
         this.endReposition = null;
+        const isHere = document.activeElement === done;
         setOn(false);
+        if (isHere && before instanceof HTMLElement) before.focus({ preventScroll: true });
         const changes = {
           ...(place && place.position !== start.position && { [BANNER_KEYS.position]: place.position }),
           ...(place && place.height !== start.height && { [BANNER_KEYS.height]: place.height }),

@@ -76,6 +76,8 @@ export function BlockPicker(options: BlockPickerOptions): BlockPickerHandle {
   shell.footer.classList.add("quimbel-block-picker-actions");
   shell.footer.append(createButton({ label: "Cancel", onClick: () => shell.cancel() }), confirmButton);
   search.focus();
+  // What is typed at once takes the place of what was looked for first.
+  search.select();
   void load();
 
   async function load(): Promise<void> {

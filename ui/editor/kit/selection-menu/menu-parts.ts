@@ -119,10 +119,16 @@ export function selectionMenuTooltipView(
         event.preventDefault();
         view.focus();
       };
-      dom.addEventListener("keydown", leave);
-      releases.push(trackMenuReposition(view), hideWithoutFocus(view, dom), () => {
-        dom.removeEventListener("keydown", leave);
-      });
+      const listeners = new AbortController();
+      const { signal } = listeners;
+      dom.addEventListener("keydown", leave, { signal });
+      // What an entry does begins in the text, and a dialog that it opens gives the keys back there.
+      const act = ({ target }: Event) => {
+        const isLeaf = target instanceof Element && target.closest("button:enabled:not([aria-haspopup])") !== null;
+        if (isLeaf && dom.contains(document.activeElement)) view.focus();
+      };
+      for (const type of ["mousedown", "click"]) dom.addEventListener(type, act, { capture: true, signal });
+      releases.push(trackMenuReposition(view), hideWithoutFocus(view, dom), () => listeners.abort());
       const hold = editorServices().holdActiveNoteOpen?.(view.dom, view.state.facet(editorSourceNoteId));
       if (hold) releases.push(hold);
     },

@@ -1,5 +1,6 @@
 import { buildElement } from "../../../kit/build-element";
 import { createButton, createField, createSelect } from "../../../kit/controls";
+import { focusableElements } from "../../../kit/focus";
 import { type ModalShellHandle, openModalFrame } from "../../../kit/modal-shell";
 import { createNumberInput, numberIn } from "../../../kit/number-input";
 import type { PropertyDefinition, PropertyType, Theme } from "../../../note/properties/definition";
@@ -126,7 +127,8 @@ class ConfigPanel {
     );
     footer.append(createButton({ label: "Cancel", onClick: () => this.shell.cancel() }), this.save);
     this.load(isEdit ? (given.def as PropertyDefinition) : { type: types[0] ?? "text" });
-    (this.name?.input ?? card.querySelector<HTMLElement>(".auth-modal-body :is(input, select)"))?.focus();
+    const controls = focusableElements(body);
+    (this.name?.input ?? controls.find((each) => each.matches("input, select")) ?? controls[0] ?? this.save).focus();
   }
 
   private load(definition: PropertyDefinition): void {

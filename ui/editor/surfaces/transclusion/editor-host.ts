@@ -57,13 +57,12 @@ export class EditorEmbedHost implements EmbedHost {
 
   private leaveEmbed(card: HTMLElement, direction: "up" | "down" | "back"): boolean {
     const { view } = this;
-    const { doc } = view.state;
-    if (direction !== "back") {
-      const line = doc.lineAt(view.posAtDOM(card));
-      const anchor = direction === "up" ? line.from - 1 : line.to + 1;
-      if (anchor < 0 || anchor > doc.length) return false;
-      view.dispatch({ selection: { anchor }, scrollIntoView: true, userEvent: "select" });
-    }
+    const { doc, selection } = view.state;
+    const line = doc.lineAt(view.posAtDOM(card));
+    const isUp = direction === "up" || (direction === "back" && selection.main.head < line.from);
+    // Where no line is left on that side, the embed shows its own.
+    const anchor = Math.min(Math.max(isUp ? line.from - 1 : line.to + 1, 0), doc.length);
+    view.dispatch({ selection: { anchor }, scrollIntoView: true, userEvent: "select" });
     view.focus();
     return true;
   }

@@ -30,7 +30,7 @@ export interface EmbeddedTextOptions {
   /** Tags what is written into the part, for its undo. */
   readonly origin: object;
   readonly isHostReadOnly: boolean;
-  /** The caret leaves the embed: to the line above or below, or back to where it was in the note around. */
+  /** The caret leaves the embed: to the line above or below, or to that of them on whose side it was before. */
   readonly onLeave: (direction: "up" | "down" | "back") => boolean;
   /** The text has another height now. */
   readonly onResize: () => void;
