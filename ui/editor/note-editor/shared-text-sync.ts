@@ -75,7 +75,7 @@ export const sharedTextSync = ViewPlugin.define((view) => {
 });
 
 /** Whether changes reach into the line in which an input method composes a word. */
-function touchesComposed({ doc, selection }: EditorState, changes: ChangeSet): boolean {
+export function touchesComposed({ doc, selection }: EditorState, changes: ChangeSet): boolean {
   const { from, to } = doc.lineAt(selection.main.head);
   return changes.touchesRange(from, to) !== false;
 }

@@ -5,13 +5,14 @@ import { buildElement } from "../../../kit/build-element";
 import { createButton } from "../../../kit/controls";
 import { copyTextAction } from "../../../kit/copy-text-action";
 import { showToast } from "../../../kit/toast";
-import { singleReplacementChange } from "../../../note/text/single-replacement";
+import { diffTextToEdits } from "../../../note/text/diff-text";
 import { classifyAcquisitionError } from "../../../note-session/classify-error";
 import { NoteSessionAcquisitionError } from "../../../note-session/errors";
 import { mergeBodies } from "../../../note-session/merge-bodies";
 import type { TransclusionTarget } from "../../kit/images/image-markup";
 import { programmaticChange } from "../../kit/read-only";
 import { documentText } from "../../kit/structure/document-text";
+import { touchesComposed } from "../../note-editor/shared-text-sync";
 import { isAtEdge } from "../../note-editor/tables/cell-editor";
 import type { NoteProjection, ProjectionSnapshot } from "../projection/contracts";
 import { ProjectionMutationCommittedError } from "../projection/errors";
@@ -52,6 +53,11 @@ export class EmbeddedText {
   private readonly endings: (() => void)[];
   /** The last text that the note held here; null until the part was found. */
   private known: string | null = null;
+  /**
+   * What stood here as the note last got it, while others have written where an input method composes a word: drawn then, the
+   * word would stand there twice. Null while this editor shows what the note has.
+   */
+  private behind: string | null = null;
   /** The note refused what was typed, so the only copy of it is this editor's. */
   private isUnsaved = false;
   /** Ends the hold on the text that is being written in. */
@@ -97,7 +103,11 @@ export class EmbeddedText {
       }),
     });
     parent.replaceChildren(this.host, this.message, this.notice, this.saving);
+    // The editor reads what was composed once this event is over.
+    const drawHeld = () => setTimeout(() => this.behind !== null && this.apply(projection.getCurrent()));
+    this.view.contentDOM.addEventListener("compositionend", drawHeld);
     this.endings = [
+      () => this.view.contentDOM.removeEventListener("compositionend", drawHeld),
       projection.subscribe((snapshot) => this.apply(snapshot)),
       projection.subscribePersistence(({ error, lastSaveFailed }) => {
         // While somebody types on, the last failure still holds.
@@ -135,8 +145,9 @@ export class EmbeddedText {
     const typed = documentText(this.view.state.doc);
     let wanted = this.isUnsaved ? typed : (this.known ?? typed);
     const text = textWithoutSeparator(snapshot);
+    const base = this.behind ?? (this.isUnsaved ? (this.known ?? "") : typed);
     if (text !== null) {
-      wanted = this.isUnsaved ? mergeBodies(this.known ?? "", typed, text) : text;
+      wanted = mergeBodies(base, typed, text);
       this.known = text;
       // A blank before an anchor isn't kept, but a word is about to follow it.
       if (snapshot.text !== text && typed.startsWith(text) && /^[ \t]+$/.test(typed.slice(text.length))) wanted = typed;
@@ -152,14 +163,23 @@ export class EmbeddedText {
     this.message.hidden = isResolved;
     if (!isResolved) this.message.textContent = transclusionMessage(reference, resolution);
 
-    const changes = this.isShared ? null : singleReplacementChange(typed, wanted);
+    const { state, composing } = this.view;
+    const edits = this.isShared ? [] : diffTextToEdits(typed, wanted);
+    const changes = state.changes(
+      edits.map(({ position, removed, inserted }) => {
+        return { from: position, to: position + removed.length, insert: inserted };
+      }),
+    );
+    const isHeld = composing && touchesComposed(state, changes);
+    this.behind = isHeld ? base : null;
+    const isChanged = !changes.empty && !isHeld;
     const isFlipped = isLocked !== this.isLocked;
     this.isLocked = isLocked;
-    if (!changes && !isFlipped) return;
+    if (!isChanged && !isFlipped) return;
     this.isApplying = true;
     try {
       this.view.dispatch({
-        ...(changes && { changes }),
+        ...(isChanged && { changes }),
         ...(isFlipped && { effects: this.access.reconfigure(accessExtensions(isLocked)) }),
         annotations: [programmaticChange.of(true), Transaction.addToHistory.of(false)],
       });
@@ -172,13 +192,17 @@ export class EmbeddedText {
     const wasUnsaved = this.isUnsaved;
     this.letGo ??= this.options.projection.holdRange();
     this.hasWritten = true;
-    const text = documentText(this.view.state.doc);
+    const typed = documentText(this.view.state.doc);
+    const { behind } = this;
+    const text = behind === null ? typed : mergeBodies(behind, typed, this.known ?? "");
     this.isUnsaved = false;
+    if (behind !== null) this.behind = typed;
     try {
       this.options.projection.replace(text, { origin: this.options.origin });
     } catch (error) {
       if (!(error instanceof ProjectionMutationCommittedError)) {
         this.isUnsaved = true;
+        this.behind = behind;
         console.error("What was typed in an embed could not be written:", error);
         const retry = createButton({ label: "Try again", small: true, onClick: () => this.save() });
         if (!wasUnsaved) this.tell("What you typed here isn't in the note yet. ", retry);

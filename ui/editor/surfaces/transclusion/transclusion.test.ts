@@ -83,6 +83,34 @@ it("keeps what a note refuses, and writes it with the next key", async () => {
   expect(card.querySelector<HTMLElement>(".cm-transclusion-notice")?.hidden).toBe(true);
 });
 
+it("draws what others write in a line once the word that is composed there is finished, and leaves the caret behind it", async () => {
+  const { source, text } = await embed("# A\nHello my friend\nLast", "A");
+  const { view } = text;
+  const shown = () => view.state.doc.toString();
+  const note = () => source.getCurrent().body;
+  const write = (from: string, to: string) => source.replaceBody(note().replace(from, to));
+  const composing = vi.spyOn(view, "composing", "get").mockReturnValue(true);
+  const compose = (word: string, length = 0) => {
+    const { head } = view.state.selection.main;
+    const from = head - length;
+    view.dispatch({ changes: { from, to: head, insert: word }, selection: { anchor: from + word.length } });
+  };
+  view.dispatch({ selection: { anchor: shown().indexOf("\nLast") } });
+  compose("に");
+  write("Last", "Last!");
+  expect(shown(), "another line").toBe("# A\nHello my friendに\nLast!");
+  write("Hello", "Well, hello");
+  compose("にほん", 1);
+  write("Last!", "At last!");
+  compose("日本", 3);
+  expect(shown()).toBe("# A\nHello my friend日本\nLast!");
+  expect(note()).toBe("# A\nWell, hello my friend日本\nAt last!");
+  composing.mockReturnValue(false);
+  view.contentDOM.dispatchEvent(new Event("compositionend"));
+  await expect.poll(shown).toBe(note());
+  expect(view.state.sliceDoc(0, view.state.selection.main.head)).toBe("# A\nWell, hello my friend日本");
+});
+
 it("says that the note can't be saved, and tries again when asked", async () => {
   const { world, card, type } = await embed("# A\none", "A");
   world.failing = true;
