@@ -12,7 +12,7 @@ import { copyPlain, valueNamed } from "../../note/properties/plain-data";
 import { validatePropertyDefinition } from "../../note/properties/property-keys";
 import { getPropertyDefinitionStore } from "../../note/properties/services";
 import type { FrontmatterValue } from "../../note/text/records";
-import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
+import { BUILTIN_PROPERTY_FIELDS, isFreeName } from "../../note/types/builtins";
 import { editorServices } from "../kit/services";
 import { isLockedNoteError, type PropertyDataApi, patchNote, writeNoteProperty } from "./note-property-write";
 import type { OpenPropertyConfigPanel } from "./property-config";
@@ -42,7 +42,10 @@ export async function addPropertyToNote(
   const taken = new Set([...NEVER_OFFERED, ...Object.keys(values), ...Object.keys(customValues)]);
   const type = typeof values["type"] === "string" ? values["type"] : "note";
   const builtins = Object.keys(BUILTIN_PROPERTY_FIELDS).flatMap((key) => {
-    const def = taken.has(key) ? null : builtinFieldFor(type, {}, key);
+    // Nobody calls a property of theirs "emailMessageId", but "state" or "difficulty" they do.
+    const free: PropertyFieldSpec | null =
+      isFreeName(key, type) && /^[a-z]+$/.test(key) ? { key, label: key, type: "text" } : null;
+    const def = taken.has(key) ? null : (builtinFieldFor(type, {}, key) ?? free);
     return def && !def.readOnly && !def.hidden ? [{ key, def }] : [];
   });
   const release = editorServices().holdActiveNoteOpen?.(document.body, noteId);

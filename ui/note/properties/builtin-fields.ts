@@ -4,6 +4,7 @@ import {
   CREATABLE_NOTE_TYPES,
   HABIT_DIALOG_KEYS,
   HABIT_STATUS_FIELD,
+  isFreeName,
 } from "../types/builtins";
 import type { BuiltinTypeDeclaration } from "../types/note-type";
 import type { PropertyFieldSpec } from "./field-spec";
@@ -81,7 +82,7 @@ export function mealSlotFieldSpec(frontmatter: Frontmatter): PropertyFieldSpec {
 
 function fieldSpec(key: string, type: string, frontmatter: Frontmatter): PropertyFieldSpec | null {
   const field = BUILTIN_PROPERTY_FIELDS[key];
-  if (!field) return null;
+  if (!field || isFreeName(key, type)) return null;
   if (key === "status" && type === "habit") return HABIT_STATUS_FIELD;
   if (key === "slot") return mealSlotFieldSpec(frontmatter);
   if (key === "type" && type === "event") return { ...field, options: ["event", ...CREATABLE_NOTE_TYPES] };

@@ -1,5 +1,5 @@
 import { isPlainObject } from "../../../shared/json/values";
-import { BANNER_KEY, BUILTIN_VALUE_COLORS } from "../types/builtins";
+import { BANNER_KEY, BUILTIN_VALUE_COLORS, isFreeName } from "../types/builtins";
 import { builtinPropertyCapabilities, isConfigurableBuiltin } from "./capabilities";
 import { conditionalRulesOf, conditionalStyleFor, localDay } from "./conditional-formatting";
 import type { ColorPair, PropertyDefinition, Theme } from "./definition";
@@ -37,6 +37,8 @@ export function propertyFieldSpecFromDefinition(
     label: definition.label || key,
     type: fieldTypeFor(kind, ownValue(values, key)),
     removable: true,
+    // The vault's settings have this name for what the application fills.
+    ...(isFreeName(key) && { editable: false }),
     ...kind.fieldSettings?.(definition, { key, values, context }),
   };
   const rules = conditionalRulesOf(definition);
@@ -64,7 +66,7 @@ export function customPropertyFieldSpecs(
   const specs = new Map<string, PropertyFieldSpec>();
   for (const key of Object.keys(record)) {
     const definition = valueNamed(definitions, key);
-    if (!isCustomPropertyKey(key) || isDerivedProperty(definition)) continue;
+    if (!(isCustomPropertyKey(key) || isFreeName(key)) || isDerivedProperty(definition)) continue;
     specs.set(key, propertyFieldSpecFromDefinition(key, definition, values, context));
   }
   if (options.includeCalculated) {
@@ -80,10 +82,11 @@ export function customPropertyFieldSpecs(
 export function applyBuiltinPropertyConfig(
   fields: readonly PropertyFieldSpec[],
   context: PropertyFieldContext,
+  noteType: string,
 ): PropertyFieldSpec[] {
   return fields.map((field) => {
     const config = context.getBuiltinPropertyConfig(field.key);
-    if (!config) return field;
+    if (!config || isFreeName(field.key, noteType)) return field;
     const { dateFormat, conditionalType } = builtinPropertyCapabilities(field.key);
     const rules = config.conditionalFormatting?.rules;
     return {

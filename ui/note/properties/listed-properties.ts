@@ -1,4 +1,4 @@
-import { BUILTIN_PROPERTY_FIELDS } from "../types/builtins";
+import { BUILTIN_PROPERTY_FIELDS, isFreeName } from "../types/builtins";
 import type { PropertyDefinition, PropertyDefinitions } from "./definition";
 import { FIELD_KINDS, fieldKindOf } from "./field-kinds";
 import { ownValue } from "./plain-data";
@@ -29,5 +29,8 @@ export function listedDefinition(defs: PropertyDefinitions, key: string): Proper
   const field = own ? undefined : ownValue(BUILTIN_PROPERTY_FIELDS, key);
   if (!field) return own;
   const { label, type, referenceQuery } = field;
-  return { label, type: FIELD_KINDS[type].values ?? "text", ...(referenceQuery && { query: referenceQuery }) };
+  const kind = FIELD_KINDS[type].values ?? "text";
+  // In most notes others than the application have written it, such as the difficulty of a walk.
+  if (kind !== "date" && isFreeName(key)) return undefined;
+  return { label, type: kind, ...(referenceQuery && { query: referenceQuery }) };
 }

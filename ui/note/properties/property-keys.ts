@@ -32,8 +32,23 @@ export function validatePropertyDefinition(key: unknown, definition?: unknown): 
 /** Under this name, whoever writes a note hands over its text. Headers of other programs may hold it; it stays as it is. */
 export const NOTE_TEXT_KEY = "content";
 
+/** Words that ask for something else in a query, however they are written. */
+const QUERY_WORDS: ReadonlySet<string> = new Set([
+  "folder",
+  "path",
+  "tag",
+  "mention",
+  "has",
+  "occurs",
+  "linkedfrom",
+  "where",
+  "sort",
+]);
+
 /** The same for a property that is still to be made, or renamed. */
 export function validateNewPropertyKey(key: string): string | null {
+  if (QUERY_WORDS.has(key.toLowerCase()))
+    return `No search could ask for “${key}”, which means something else there. Choose another name for the property.`;
   if (key === NOTE_TEXT_KEY) return `“${key}” stands for the text of a note. Choose another name for the property.`;
   return validatePropertyDefinition(key);
 }

@@ -150,6 +150,21 @@ describe("the properties of a note", () => {
     expect(keys(buildNotePropertySchema({ noteType, frontmatter }))).toEqual([...expected, "half"]);
   });
 
+  it.each([
+    ["flashcard", "state", "Review state", "read-only"],
+    ["note", "state", "state", "addressable"],
+    ["recipe", "difficulty", "difficulty", "addressable"],
+    ["event", "duration", "duration", "addressable"],
+    // Under this name, its text is written into a note.
+    ["note", "content", "content", "read-only"],
+  ])("are the application's only where it fills them: in a %s, %s", async (noteType, key, label, classification) => {
+    const noteTypeRegistry = await openVault();
+    const options = { noteType, frontmatter: { type: noteType, [key]: "x" }, noteTypeRegistry };
+    const shown = { label, classification };
+    expect(buildNotePropertySchema(options).byKey.get(key)).toMatchObject(shown);
+    expect(notePropertyField(key, options)).toMatchObject(shown);
+  });
+
   it("can't be written where someone else writes them", async () => {
     await openVault();
     const event = { type: "event", title: "Call", start: "2026-01-01", allDay: true, mood: "good" };

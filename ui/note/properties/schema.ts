@@ -1,4 +1,4 @@
-import { BUILTIN_PROPERTY_FIELDS } from "../types/builtins";
+import { BUILTIN_PROPERTY_FIELDS, isFreeName } from "../types/builtins";
 import type { ResolvedNoteType } from "../types/note-type";
 import { ownTypeProperties } from "../types/own-properties";
 import type { NoteTypeRegistry } from "../types/registry-contract";
@@ -12,7 +12,7 @@ import type { PropertyFieldContext } from "./field-context";
 import type { PropertyFieldSpec } from "./field-spec";
 import { applyBuiltinPropertyConfig, customPropertyFieldSpecs, propertyFieldSpecFromDefinition } from "./field-specs";
 import { emptyRecord, valueNamed } from "./plain-data";
-import { isCustomPropertyKey } from "./property-keys";
+import { isCustomPropertyKey, NOTE_TEXT_KEY } from "./property-keys";
 import type { DerivedValueSource } from "./relation-engine";
 import { propertyFieldContext } from "./services";
 
@@ -164,14 +164,16 @@ function emptyTypeFields({ noteType, declaredType, values, registry, context }: 
 function customFieldFor(key: string, { values, context }: SchemaNote): PropertyFieldSpec | null {
   const definition = valueNamed(context.definitions, key);
   const isShown = Object.hasOwn(values, key) || isFormulaProperty(definition);
-  return isShown && isCustomPropertyKey(key) && !isDerivedProperty(definition)
+  return isShown && (isCustomPropertyKey(key) || isFreeName(key)) && !isDerivedProperty(definition)
     ? propertyFieldSpecFromDefinition(key, definition, values, context)
     : null;
 }
 
 function classifyFields(fields: readonly PropertyFieldSpec[], note: SchemaNote): ClassifiedField[] {
   const { noteType, declaredType, values, readOnly, registry, context } = note;
-  return applyBuiltinPropertyConfig(fields, context).map((field) => {
+  return applyBuiltinPropertyConfig(fields, context, noteType).map((given) => {
+    // What was written under this name would take the place of the note's text.
+    const field = given.key === NOTE_TEXT_KEY ? { ...given, ...FIXED } : given;
     const classification = classifyPropertyField(field, noteType, values, readOnly);
     const classified = {
       ...field,

@@ -368,6 +368,23 @@ export function isBuiltinProperty(key: string): boolean {
   return key in BUILTIN_PROPERTY_FIELDS;
 }
 
+/** Fields that the application fills itself, but for those of every note. */
+const FILLED_KEYS: ReadonlySet<string> = new Set(
+  FIELD_ROWS.filter(
+    ([key, , , extras]) => extras?.readOnly && !extras.hidden && !/^(?:created|updated)$/.test(key),
+  ).map(([key]) => key),
+);
+
+/**
+ * Whether a built-in name is anybody's in notes of a type: the application fills "state" in flashcards alone, and in a
+ * contact it may be Texas. Without a type, whether there are such notes at all.
+ */
+export function isFreeName(key: string, type?: string): boolean {
+  if (!FILLED_KEYS.has(key)) return false;
+  const { materialisable, protected: rare } = BUILTIN_TYPE_DECLARATIONS[type ?? ""] ?? PLAIN;
+  return !materialisable.includes(key) && !rare.includes(key);
+}
+
 /** The status of a habit, which has values of its own. */
 export const HABIT_STATUS_FIELD: PropertyFieldSpec = {
   key: "status",

@@ -11,7 +11,7 @@ import type {
 import { propertyKindOf } from "../../note/properties/kinds";
 import { hasColors } from "../../note/properties/list-option";
 import { listOptionPresentation } from "../../note/properties/list-options";
-import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
+import { BUILTIN_PROPERTY_FIELDS, isFreeName } from "../../note/types/builtins";
 import { normalizeCardPropertyKeys } from "./item-card";
 
 /** Marks the key of a custom property on a card, as in "custom:Author". */
@@ -48,7 +48,7 @@ export function cardPropertyCandidates({
   const candidates = new Map<string, CardPropertyCandidate>();
   for (const name of note.frontmatterKeys ?? []) {
     const builtin = ownMember(BUILTIN_PROPERTY_FIELDS, name);
-    if (builtin) {
+    if (builtin && !isFreeName(name, note.type)) {
       // The card shows the title by itself.
       if (!builtin.hidden && name !== "title") {
         candidates.set(name, { key: name, label: builtin.label, source: "builtin" });

@@ -1,5 +1,7 @@
+import { valueNamed } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions, getPropertyDefinitionStore } from "../../note/properties/services";
-import type { SearchColumnDef, TableColumn } from "../contract/columns";
+import { BUILTIN_PROPERTY_FIELDS, isFreeName } from "../../note/types/builtins";
+import type { SearchColumnDef, TableColumn, ViewRow } from "../contract/columns";
 import type { ColumnPart } from "../contract/parts";
 import type { SearchView } from "../contract/view";
 import { renderContent, resolveCardField } from "./cell-content";
@@ -10,10 +12,27 @@ import { resolveSearchColumn } from "./resolve-column";
 import { widthOf } from "./table-columns";
 import { cellSignature, rawCellValue } from "./values";
 
+/** Notes of some types have from the application what others only call the same: "Review state" is a contact's "state". */
+class FreeLabels {
+  private readonly known = new WeakMap<readonly ViewRow[], Map<string, string | undefined>>();
+
+  /** The label that a built-in name has in rows; undefined where it is a name like any other. */
+  of(name: string, rows: readonly ViewRow[]): string | undefined {
+    const labels = this.known.get(rows) ?? new Map<string, string | undefined>();
+    this.known.set(rows, labels);
+    if (!labels.has(name)) {
+      const row = rows.find(({ custom }) => valueNamed(custom, name) !== undefined);
+      labels.set(name, row && !isFreeName(name, row.type) ? BUILTIN_PROPERTY_FIELDS[name]?.label : undefined);
+    }
+    return labels.get(name);
+  }
+}
+
 const OPEN_TASKS = { property: "status", operator: "is not", value: ["done", "cancelled"] };
 
 /** What the columns of a view mean and show. */
 export function createColumnPart(view: SearchView): ColumnPart {
+  const freeLabels = new FreeLabels();
   // Each row asks for each of its columns.
   let resolved = new Map<string, SearchColumnDef>();
   let resolvedFor: readonly unknown[] = [];
@@ -30,7 +49,8 @@ export function createColumnPart(view: SearchView): ColumnPart {
       column = resolveSearchColumn(key, { derivedColumns, defs: currentPropertyDefinitions() });
       resolved.set(key, column);
     }
-    return column;
+    const { dataKey: name } = column;
+    return name && isFreeName(name) ? { ...column, label: freeLabels.of(name, view.rows) ?? column.label } : column;
   };
   const context = (): ContentContext => ({
     data: view.data,

@@ -19,6 +19,7 @@ import { withSavedColumn } from "../related/save-column";
 import { durationText, formatRepeatColumn } from "./builtin-columns";
 import { renderContent } from "./cell-content";
 import { groupKeyCandidates, sortKeyCandidates } from "./choices";
+import { createColumnPart } from "./column-part";
 import { derivedDependenciesOf, footerTotalsOf, formatFooterValue, presentView, totalOf } from "./presentation";
 import { resolveSearchColumn } from "./resolve-column";
 import { shownDate } from "./value-text";
@@ -91,6 +92,14 @@ it.each([
   ["derived:gone", {}, ""],
 ])("shows %s of %j as %j", (key, fields, text) => {
   expect(resolve(key).get(row(fields))).toBe(text);
+});
+
+it.each([
+  ["flashcard", "Review state"],
+  ["note", "state"],
+])("calls a column as the notes of its rows do: %s", (type, label) => {
+  const rows = [row({ custom: {} }), row({ type, custom: { state: "new" } })];
+  expect(createColumnPart({ active: {}, rows } as never).resolve("custom:state").label).toBe(label);
 });
 
 it("shows the icon of a choice in a cell", () => {

@@ -10,6 +10,7 @@ import {
   currentPropertyDefinitions,
   propertyFieldContext,
 } from "../../note/properties/services";
+import { isFreeName } from "../../note/types/builtins";
 import { noteTypeDescendants } from "../../note/types/family";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { formulaDependencies } from "../../search/formulas/compile";
@@ -124,7 +125,8 @@ function resolveCustomColumn(
 
 /** The column of a property says so where a built-in one has the same name. */
 function ownLabel(name: string, definition: PropertyDefinition | undefined): string {
-  const label = definition?.label || name;
+  // In most notes such a name is somebody's own.
+  const label = isFreeName(name) ? name : definition?.label || name;
   return isBesideColumn(name) ? `${label} (property)` : label;
 }
 

@@ -7,6 +7,7 @@ it.each([
   ["Author", "Author"],
   ["Written by", "by"],
   ["written by", "by"],
+  ["By", "by"],
   ["auth", undefined],
 ])("means the property of just that name, where others differ in case: %s", (typed, expected) => {
   let chosen: string | undefined;

@@ -64,6 +64,7 @@ export function createNameField<T extends KnownProperty>(options: {
       known.find(({ label }) => label === typed) ??
       known.find(({ key }) => key.normalize("NFC") === typed.normalize("NFC")) ??
       known.find(({ label }) => noteTitleKey(label) === noteTitleKey(typed)) ??
+      known.find(({ key }) => noteTitleKey(key) === noteTitleKey(typed)) ??
       null;
     if (exact !== chosen) choose(exact);
     active = -1;

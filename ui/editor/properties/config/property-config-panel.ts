@@ -6,6 +6,7 @@ import { createNumberInput, numberIn } from "../../../kit/number-input";
 import type { PropertyDefinition, PropertyType, Theme } from "../../../note/properties/definition";
 import { isFormulaProperty } from "../../../note/properties/derived";
 import { fieldKindOf } from "../../../note/properties/field-kinds";
+import { detectUnregisteredProperties, inferPropertyDefinition } from "../../../note/properties/infer";
 import { OFFERED_TYPES, PROPERTY_KINDS, propertyKindOf } from "../../../note/properties/kinds";
 import { listOptionsOf } from "../../../note/properties/list-options";
 import { copyPlain, ownValue } from "../../../note/properties/plain-data";
@@ -15,6 +16,7 @@ import {
   getPropertyDefinitionStore,
   propertyFieldContext,
 } from "../../../note/properties/services";
+import { noteTitleKey } from "../../../note/title-key";
 import { BUILTIN_PROPERTY_FIELDS, DATE_DISPLAY_FORMATS, HABIT_STATUS_FIELD } from "../../../note/types/builtins";
 import { validateCalculatedProperty } from "../../../search/relations/formula-relations";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
@@ -105,11 +107,13 @@ class ConfigPanel {
     const types = OFFERED_TYPES.filter((type) => !allowed || allowed.includes(type));
     const choices = types.map((type) => [type, PROPERTY_KINDS[type].label] as const);
     this.type = createSelect({ choices, onChoose: (type) => this.changeType(type) });
+    const known = isEdit ? [] : candidatesFor(given, existingKeys);
+    if (!isEdit) void this.offerUndefined(known);
     this.name = isEdit
       ? null
       : createNameField<Candidate>({
           initial: given.initialName ?? "",
-          known: candidatesFor(given, existingKeys),
+          known,
           onChoose: (property) => this.chooseExisting(property),
           onInput: () => this.tell(""),
         });
@@ -129,6 +133,16 @@ class ConfigPanel {
     this.load(isEdit ? (given.def as PropertyDefinition) : { type: types[0] ?? "text" });
     const controls = focusableElements(body);
     (this.name?.input ?? controls.find((each) => each.matches("input, select")) ?? controls[0] ?? this.save).focus();
+  }
+
+  /** Notes of other programs have properties that nobody defined. Those are offered, too, once they are found. */
+  private async offerUndefined(known: Candidate[]): Promise<void> {
+    const found = await detectUnregisteredProperties(this.vault.listFiles(), currentPropertyDefinitions());
+    for (const { key, values } of found) {
+      if (this.existingKeys.has(key) || known.some((other) => other.key === key)) continue;
+      const def = inferPropertyDefinition(key, values);
+      known.push({ key, label: key, type: propertyKindOf(def).label, builtin: false, def });
+    }
   }
 
   private load(definition: PropertyDefinition): void {
@@ -391,6 +405,10 @@ class ConfigPanel {
     if (!this.edited) {
       if (key === "") return "Type a name.";
       if (this.existingKeys.has(key)) return "This property is there already.";
+      const like = this.chosen
+        ? undefined
+        : [...this.existingKeys].find((other) => noteTitleKey(other) === noteTitleKey(key));
+      if (like) return `This property is there already, as “${like}”.`;
       const problem = this.chosen ? null : validateNewPropertyKey(key);
       if (problem) return problem;
     }
