@@ -202,12 +202,13 @@ it("shows of the meal settings what holds, wherever it was changed", async () =>
   const recipes = panel.querySelector<HTMLInputElement>('[data-setting-id="meals-recipeFolder"] input')!;
   for (const [typed, kept] of [
     ["Food/Recipes", "Food/Recipes"],
-    ["../Elsewhere", "recipes"],
+    ["../Elsewhere", "Food/Recipes"],
   ]) {
     recipes.value = typed!;
     recipes.dispatchEvent(new Event("change"));
-    expect([recipes.value, appSettings.getSettings().mealPlanning.recipeFolder]).toEqual([kept, kept]);
+    expect([recipes.value, appSettings.getSettings().mealPlanning.recipeFolder]).toEqual([typed, kept]);
   }
+  expect(document.querySelector(".quimbel-toast-message")?.textContent).toContain("“../Elsewhere” lies outside");
   for (const weekStart of ["sunday", "monday"] as const) {
     appSettings.updateSettings({ general: { weekStart } });
     expect(panel.textContent).toContain(weekStart === "sunday" ? "SundayChange" : "MondayChange");

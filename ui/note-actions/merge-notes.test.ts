@@ -11,7 +11,11 @@ const note = (id: string, header: string, body: string) => `---\nid: ${id}\ntitl
 
 it("joins text, tags and what only one of them says, and keeps the first in the trash", async () => {
   const { data, text } = await openTestVault({
-    "a.md": note("a", "tags: [b, c]\ndue: 2026-01-02\nstatus: done\nmood: good\nplace: Rome\n", "From a\n"),
+    "a.md": note(
+      "a",
+      "tags: [b, c]\ndue: 2026-01-02\nstatus: done\nmood: good\nplace: Rome\ntemplate: true\ntarget-type: task\n",
+      "From a\n",
+    ),
     "b.md": note("b", 'tags: [a, b]\nstatus: ""\nmood: bad\n', "From b\n\n"),
   });
   await mergeNotes({ data, sourceId: "a", targetId: "b" });
@@ -24,6 +28,8 @@ it("joins text, tags and what only one of them says, and keeps the first in the 
     mood: "bad",
     place: "Rome",
   });
+  expect(merged.frontmatter, "a template's words make no template").not.toHaveProperty("template");
+  expect(merged.frontmatter).not.toHaveProperty("target-type");
   expect(await text("a.md")).toBeNull();
   const [trashed] = await data.listTrash();
   await data.restoreTrashEntry(trashed!);

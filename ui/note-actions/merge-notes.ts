@@ -49,6 +49,9 @@ export function appendMergedBody(target: string, source: string): string {
   return `${before}${before === "" ? "" : "\n\n"}${added}\n`;
 }
 
+/** What a note is, and what is made of it: a task doesn't become a template by the words of one. */
+const LEFT_BEHIND: ReadonlySet<string> = new Set(["type", "template", "target-type"]);
+
 /** The tags of both notes, and what only the source says of itself. */
 export function mergeNoteFields(
   target: NoteFrontmatter,
@@ -60,7 +63,7 @@ export function mergeNoteFields(
   if (tags.length > 0 || Object.hasOwn(target, "tags") || Object.hasOwn(source.frontmatter, "tags")) {
     fields.push(["tags", tags]);
   }
-  const custom = Object.keys(source.customProperties).filter((key) => key !== "type");
+  const custom = Object.keys(source.customProperties).filter((key) => !LEFT_BEHIND.has(key));
   for (const key of [...custom, ...MOVED_FIELDS]) {
     const value = Object.hasOwn(source.frontmatter, key) ? source.frontmatter[key] : undefined;
     if (value !== undefined && value !== null && !Object.hasOwn(target, key)) fields.push([key, cloneJson(value)]);

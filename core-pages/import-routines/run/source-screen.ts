@@ -98,7 +98,7 @@ function createMatching(run: ImportRun): HTMLElement {
     buildElement("h3", { text: "Match the file columns to this routine" }),
     buildElement("p", {
       class: "kit-field-hint",
-      text: "Choose which column of the file stands for each one that the routine expects. Columns without a choice are left out.",
+      text: "The routine expects the columns on the left. Columns with a safe name match are aligned automatically; choose a remaining file column for each unmatched expected column. Extra file columns will be ignored for this run.",
     }),
     buildElement(
       "div",

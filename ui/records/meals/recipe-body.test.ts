@@ -102,6 +102,14 @@ it.each([
   expect(recipe.steps).toMatchObject([{ timers: [{ seconds: 1200, label: "20 Minuten" }] }]);
 });
 
+it("has a pot neither among the ingredients nor among the steps, however sections begin", () => {
+  const body = "# Soup\nWarm\n# Ingredients\n- 2 onions\n# Equipment\n- 1 pot\n# Method\n1. Cook.\n# Notes\n- Good\n";
+  const recipe = parseRecipeBody(body);
+  expect(recipe.description).toContain("Warm");
+  expect(recipe.components.flatMap(({ lines }) => lines)).toHaveLength(1);
+  expect(recipe.steps).toHaveLength(1);
+});
+
 it("changes ingredients and steps where they stand", () => {
   const seen: number[] = [];
   const body = `${BODY}\n## Ingredients\n* 1 egg`.replaceAll("\n", "\r\n");

@@ -40,14 +40,18 @@ export interface ParsedRecipe {
 class SectionTracker {
   kind: RecipeSectionKind = "other";
   private fence: Fence | null = null;
+  /** The sections of this recipe begin with one sign. */
+  private hasTopSections = false;
 
   /** The heading of the section that the next line begins, or null. */
   enter(line: string): string | null {
     const { heading, openFence } = classifyMarkdownLine(line, this.fence);
     this.fence = openFence;
     const kind = heading ? recipeSectionKind(heading.text) : "other";
+    if (!heading || heading.level > 2) return null;
     // A title at the top of a recipe is part of its description.
-    if (!heading || heading.level > 2 || (heading.level === 1 && kind === "other")) return null;
+    if (heading.level === 1 && kind === "other" && !this.hasTopSections) return null;
+    this.hasTopSections ||= heading.level === 1;
     this.kind = kind;
     return heading.text;
   }

@@ -1,6 +1,7 @@
 import { buildElement } from "../../kit/build-element";
 import { createIcon } from "../../kit/icons";
 import type { Writer } from "../../kit/settings/controls";
+import { showToast } from "../../kit/toast";
 import { folderPathsOf } from "../../note-actions/places/destinations";
 import { foldText } from "../../search/fold-text";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
@@ -34,6 +35,7 @@ export function createFolderInput(
 ): HTMLElement {
   let folders: readonly string[] = [];
   let active = -1;
+  let written = value ?? "";
   const input = buildElement("input", {
     type: "text",
     class: "settings-input kit-input",
@@ -44,8 +46,11 @@ export function createFolderInput(
     "aria-expanded": "false",
     onFocus: () => void open(),
     onInput: () => void open(),
-    onChange: () => write(input.value),
-    onBlur: () => close(),
+    onChange: () => store(input.value),
+    onBlur() {
+      close();
+      store(input.value);
+    },
     onKeydown: handleKey,
   });
   input.value = value ?? "";
@@ -93,8 +98,18 @@ export function createFolderInput(
 
   function choose(path: string): void {
     input.value = path;
-    write(path);
+    store(path);
     close();
+  }
+
+  function store(path: string): void {
+    if (path === written) return;
+    if (path.split(/[\\/]/).includes("..")) {
+      showToast({ message: `“${path}” lies outside of this vault. Name a folder within it.` });
+      return;
+    }
+    written = path;
+    write(path);
   }
 
   function close(): void {

@@ -98,6 +98,21 @@ it.each([
   expect(store.query(`"${query}"`)[0]?.snippet).toContain(shown);
 });
 
+it("puts notes with all the words in their name first", () => {
+  const named = (id: string, title: string, content: string) => ({ id, revision: "2", title, content, tags: [] });
+  const notes = [
+    named("archive", "Telescope archive", "Of the orchard"),
+    named("both", "Our telescope in the orchard", "Text"),
+    named("text", "Sky", "A telescope stands in the orchard"),
+  ];
+  store.apply(notes, []);
+  store.setCandidates(
+    notes.map(({ id }) => ({ id, revision: "2" })),
+    true,
+  );
+  expect(store.query("telescope orchard").map(({ noteId }) => noteId)).toEqual(["both", "archive", "text"]);
+});
+
 it("finds and shows the words of columns, and nothing of what holds them", () => {
   const lines = [
     "columns-start v=1 id=a min=240",

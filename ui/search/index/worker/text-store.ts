@@ -130,7 +130,7 @@ export class TextStore {
     for (const row of this.possibleRows(expression)) {
       const text = this.readText(row);
       const place = placeOf(expression, text);
-      if (place) found.push({ row, rank: rankOf(place, text.titleLength) });
+      if (place) found.push({ row, rank: rankOf(place, text.titleLength) - (isNamedSo(expression, text) ? 4 : 0) });
     }
     found.sort((a, b) => a.rank - b.rank || a.row - b.row);
     return found.map(({ row, rank }, index) => ({
@@ -369,6 +369,15 @@ function placeOf(expression: TextExpression, text: HeldText): TermPlace | null {
     if (place && expression.type === "or") break;
   }
   return first;
+}
+
+/** Whether a note has all the words in its name. */
+function isNamedSo(expression: TextExpression, text: HeldText): boolean {
+  if (expression.type === "term") {
+    return placeOfTerm(text.folded.slice(0, text.titleLength), expression.value) !== null;
+  }
+  const isIn = (child: TextExpression) => isNamedSo(child, text);
+  return expression.type === "and" ? expression.children.every(isIn) : expression.children.some(isIn);
 }
 
 /** The smaller, the better: notes named so, then notes that speak of it early. */
