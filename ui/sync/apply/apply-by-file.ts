@@ -194,7 +194,9 @@ async function applyText(
   const isByChance = place === undefined ? isOther || known?.path !== wanted : isKept && known === unsent;
   // A note that the vault has brought here first is that very one, wherever it lies by now.
   const isVeryNote = known != null && known.noteId !== null && known.noteId === noteId;
-  if (isUnsent && isByChance && !isVeryNote) {
+  // So is what an older copy of the folder has at its former place.
+  const isOlder = context.asksAboutLeftovers?.() === true && meta.size > 0 && known?.contentHash === meta.contentHash;
+  if (isUnsent && isByChance && !isVeryNote && !isOlder) {
     // Somebody else made a file there first, and this one has had its number by chance.
     await renumber(manifest, known, path);
     return applyByFile(context, revision);

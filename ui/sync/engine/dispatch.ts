@@ -103,6 +103,8 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
 export function nextWritten(engine: EngineInternals): Work | null {
   const { firstMeeting, forNobody, incoming, line, manifest, olderCopy, remote, resting, shareWaits, worklist } =
     engine;
+  // What seems to be new in an older copy may be about to come from elsewhere in the folder.
+  const mayBeMoved = engine.options.isInOlderCopy === true;
   const isOpen = line === "live" || (line === "catching-up" && incoming.isWhole);
   if (!isOpen || firstMeeting.isOpen || forNobody.holds || remote.isHeld || remote.isReadOnly) return null;
   if (worklist.dirty.size === 0 || areNamesOpen(engine) || [...manifest.outbox()].length >= MAX_SEALED) return null;
@@ -115,7 +117,8 @@ export function nextWritten(engine: EngineInternals): Work | null {
     if (incoming.concerns(entry.serverPath, file)) behind.add(file);
     const step = planner.next(entry);
     if (step.kind !== "put" || step.entry.file !== file || isShareToSend(engine, file, step.path)) continue;
-    if (entry.serverRevId === null && (shareWaits.holdsNew(entry) || olderCopy.mayHave(entry))) continue;
+    const mayWait = () => mayBeMoved || shareWaits.holdsNew(entry) || olderCopy.mayHave(entry);
+    if (entry.serverRevId === null && mayWait()) continue;
     puts.push(step);
     if (puts.length === SEALED_AT_ONCE) break;
   }

@@ -35,21 +35,37 @@ export function settleLeftovers(engine: EngineInternals): Work | null {
 }
 
 /**
- * A note that was moved elsewhere follows from where an older copy still has it, with all that was written here.
+ * A file that was moved elsewhere follows from where an older copy still has it, with all that was written here.
  * Otherwise there would be two of it.
  */
 export async function followMoved(engine: EngineInternals, { path, bytes, meta }: IncomingRevision): Promise<void> {
-  const { manifest, missing, worklist, olderCopy } = engine;
-  if (!olderCopy.isPossible || worklist.dirty.size === 0 || bytes === null) return;
+  const { manifest, missing, worklist } = engine;
+  if (!mayFollow(engine) || worklist.dirty.size === 0 || bytes === null) return;
   if (manifest.get(meta.file) || manifest.at(path)) return;
-  for (const entry of manifest.withNoteId(noteIdIn(path, bytes))) {
+  const noteId = noteIdIn(path, bytes);
+  for (const entry of noteId === null ? sameHere(engine, meta) : manifest.withNoteId(noteId)) {
     const { file, serverRevId, conflict } = entry;
     const isUnsent = serverRevId === null && !conflict && !manifest.outgoing(file) && !missing.has(file);
-    const deletion = isUnsent && entry.path !== null ? await deletionAt(engine, entry.path) : null;
-    if (deletion?.meta.file !== meta.file) continue;
+    if (!isUnsent || entry.path === null || !(await hasLeft(engine, entry.path, meta.file))) continue;
     const files = new Map<string, ManifestEntry | null>([[file, null]]).set(meta.file, { ...entry, file: meta.file });
     return manifest.write({ files });
   }
+}
+
+/** Whether what comes may lie elsewhere in an older copy. In a shared folder, nobody has made anything anew until all is here. */
+function mayFollow({ addressing, line, olderCopy, options }: EngineInternals): boolean {
+  return addressing === "by-path" ? olderCopy.isPossible : options.isInOlderCopy === true && line !== "live";
+}
+
+/** Pictures and the like that hold the same. In the vault, they are compared once all is here. */
+function sameHere({ addressing, manifest }: EngineInternals, { contentHash, size }: FilePayloadMeta) {
+  const isSame = (entry: ManifestEntry) => entry.contentHash === contentHash && entry.noteId === null;
+  return addressing === "by-path" || size === 0 ? [] : [...manifest.withContent(contentHash)].filter(isSame);
+}
+
+/** Whether the server tells that a file was moved from a path. A share knows it by its number alone. */
+async function hasLeft(engine: EngineInternals, path: string, file: string): Promise<boolean> {
+  return engine.addressing === "by-file" || (await deletionAt(engine, path))?.meta.file === file;
 }
 
 /** The entry of a file that was deleted elsewhere, or moved, since it was as it is here. Null for all others. */

@@ -778,6 +778,47 @@ it.each(["keep", "delete"] as const)(
   },
 );
 
+it("has what was moved in a shared folder follow from where a restored vault still has it", async () => {
+  const core = createTestCore();
+  const rita = await signUp(core, "rita");
+  const before = {
+    "Projects/Plan.md": noteText("plan", "Plan", "one"),
+    "Projects/List.csv": "a,b",
+    "Projects/Secret.md": noteText("secret", "Secret", "![[Boats.csv]]", "private: true\n"),
+  };
+  const vault = await openVault(core, before);
+  const shareSpaceId = await vault.share({ sourcePath: "Projects", name: "Projects" });
+  const invitee = await vault.people.resolveInvitee(shareSpaceId, rita.email);
+  await vault.people.createInvite({ shareSpaceId, invitee, role: "editor" });
+  const hers = await join(core, rita);
+  const filesOf = (fs: MemoryVaultFs) => Object.keys(fs.texts()).filter((path) => path.startsWith("Projects/"));
+  await expect.poll(() => filesOf(hers)).toHaveLength(2);
+  const theirs = { "Projects/Trip.md": noteText("trip", "Trip", "![[Boats.csv]]"), "Projects/Boats.csv": "c,d" };
+  for (const [path, text] of Object.entries(theirs)) {
+    hers.put(path, text);
+    await expect.poll(() => vault.fs.texts()[path]).toBe(text);
+  }
+  await hers.rename("Projects/Plan.md", "Projects/Done.md");
+  await hers.rename("Projects/List.csv", "Projects/Names.csv");
+  await expect
+    .poll(() => filesOf(vault.fs))
+    .toEqual(expect.arrayContaining(["Projects/Done.md", "Projects/Names.csv"]));
+  await vault.stop();
+  for (const path of filesOf(vault.fs)) await vault.fs.delete(path);
+  for (const [path, text] of Object.entries({ ...before, ...theirs })) vault.fs.put(path, text);
+  vault.restart("restored");
+  const shared = ["Boats.csv", "Done.md", "Names.csv", "Trip.md"].map((name) => `Projects/${name}`);
+  await expect.poll(() => filesOf(vault.fs).toSorted()).toEqual([...shared, "Projects/Secret.md"].toSorted());
+  await expect.poll(() => vault.engines()[0]!.isSettled).toBe(true);
+  expect(filesOf(hers).toSorted()).toEqual(shared);
+  expect(
+    vault
+      .engines()[0]!
+      .progress()
+      .withheldFiles.map(({ path }) => path),
+  ).toEqual(["Projects/Secret.md"]);
+});
+
 it("gives a server of another version a rest before it tries again", async () => {
   let tries = 0;
   const network: SocketConnector = {
