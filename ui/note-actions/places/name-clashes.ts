@@ -1,8 +1,9 @@
 import { splitPath } from "../../../shared/fs/paths";
 import { buildElement } from "../../kit/build-element";
 import { showConfirmDialog } from "../../kit/dialogs";
+import { findDeleted } from "../../vault/data-layer/moves/making-way";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
-import { baseNameOf, pathOfFileKey } from "../../vault/index/path-rules";
+import { baseNameOf } from "../../vault/index/path-rules";
 
 export type ClashVault = Pick<
   VaultDataLayer,
@@ -94,12 +95,8 @@ export async function rememberNames(
       if (titleOf(id) !== title) await vault.reviseNote(id, "undo-move", () => ({ fields: { title } }));
     }
     const trash = replaced.length > 0 ? await vault.listTrash() : [];
-    const newestFirst = [...trash].sort((a, b) => (b.deletedAt ?? 0) - (a.deletedAt ?? 0));
     for (const key of replaced) {
-      const path = pathOfFileKey(key);
-      const entry = newestFirst.find(({ kind, id, originalPath }) =>
-        path === null ? kind === "note-trash" && id === key : kind === "sync-trash" && originalPath === path,
-      );
+      const entry = findDeleted(trash, key);
       if (entry) await vault.restoreTrashEntry(entry);
     }
   };

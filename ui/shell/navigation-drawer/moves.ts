@@ -1,11 +1,11 @@
 import { countOf } from "../../../shared/count-of";
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage, messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import { showToast, toastWhileSlow } from "../../kit/toast";
 import { agreeToMove } from "../../note-actions/places/agree-to-move";
 import { confirmNameClashes, type FileWay, rememberNames } from "../../note-actions/places/name-clashes";
-import type { LinkAnswer } from "../../vault/data-layer/operations/moves";
+import type { LinkAnswer, MoveFailure } from "../../vault/data-layer/operations/moves";
 import { isWithheld } from "../../vault/index/withheld";
 import type { FileTree } from "./file-tree";
 import { type FolderItem, folderKey, moveKeyOf, type PanelItem, refOf } from "./panel-items";
@@ -96,6 +96,7 @@ async function move(
   const onConflict = await confirmNameClashes(vault, keys, folder);
   if (onConflict === null) return NOTHING;
 
+  const nameOf = (key: string) => moved[keys.indexOf(key)]?.name;
   const files = new Map(moved.flatMap((item) => (item.kind === "folder" ? [] : [[item.key, folder] as const])));
   const folders = new Map(
     moved.flatMap((item) => (item.kind === "folder" ? [[item.path, joinPath(folder, item.name)] as const] : [])),
@@ -119,7 +120,7 @@ async function move(
       if (failed.has(folderKey(from))) followFolder(tree.view, to, from);
     }
     tree.render();
-    if (failures.length > 0) showToast({ message: failureMessage(failures) });
+    if (failures.length > 0) showToast({ message: messageOfFailures(failures, nameOf) });
     const pathOf = (item: PanelItem, key: string) => paths.get(key) ?? joinPath(folder, splitPath(item.path).filename);
     const done = moved.flatMap((item, index) => {
       const key = keys[index]!;
@@ -134,10 +135,10 @@ async function move(
   }
 }
 
-function failureMessage(failures: readonly { readonly reason: unknown }[]): string {
+function messageOfFailures(failures: readonly MoveFailure[], nameOf: (key: string) => string | undefined): string {
   const faults = failures.filter(({ reason }) => !isErrorNamed(reason, "AbortError"));
   if (faults.length === 0) return `Stopped. ${countOf(failures.length, "item")} stayed in place.`;
   const [first] = faults;
-  const count = `${countOf(failures.length, "item")} could not be moved.`;
-  return first && failures.length === 1 && first.reason ? `${count} ${messageOf(first.reason)}` : count;
+  if (!first || failures.length > 1) return `${countOf(failures.length, "item")} could not be moved.`;
+  return failureMessage(`“${nameOf(first.item) ?? "Untitled"}” could not be moved.`, first.reason);
 }

@@ -12,13 +12,15 @@ import { buildNoteMeta } from "../../index/build-records";
 import { createIndexChangeBatch, recordNoteCreated, recordPathChange } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
 import { parseNoteFile } from "../notes/note-files";
 import { indexWrittenNote } from "../notes/note-store";
 import type { NoteStep } from "../operations/file-operations";
-import { pathBesideNote } from "../vault-files";
+import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
+import { sameBytes } from "../writing/file-comparison";
 
 export const INK_RESTORE_REFUSAL = "Ink restoration requires its complete owned Trash bundle.";
 const TITLE_OF_NOTES_WITHOUT = "Restored note";
@@ -30,7 +32,9 @@ export interface TrashedNote {
   /** Files that come back by themselves, by their endings. */
   readonly othersBeside: readonly string[];
   /** Called with the note's path once it is back, before others hear of it. */
-  finish(path: string): Promise<void>;
+  bringDrawing(path: string): Promise<void>;
+  /** Takes all of it out of the trash. */
+  leave(): Promise<void>;
 }
 
 /** Brings back a note that the vault no longer has. The caller has the note's turn. */
@@ -69,7 +73,8 @@ export async function restoreNoteBytes(
     if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     if (keepLinkTargets) data._afterLockedWrite(noteId, () => keepLinkTargets());
     if (frontmatter["private"] !== true) data.deps.onNoteChanged?.(noteId, meta.title, content);
-    await trashed?.finish(path);
+    await trashed?.bringDrawing(path);
+    await trashed?.leave();
     return path;
   };
   const restore = async (path: string) => {
@@ -80,7 +85,18 @@ export async function restoreNoteBytes(
     ];
     const restored = files.map((file, index) => ({ path: file.path, ...(index === 0 && { noteId }) }));
     const steps = trashed ? await stepsOf(data, noteId, trashed, path) : [];
-    return data._runTrashChange({ noteId, restored, steps }, () => write(path, files));
+    try {
+      return await data._runTrashChange({ noteId, restored, steps }, () => write(path, files));
+    } catch (error) {
+      // Once it is back with all that belongs to it, it is restored. The next start takes what is left out of the trash.
+      if (!(await isWholeAt(data, path, note.bytes, steps).catch(() => false))) throw error;
+      console.warn("A restored note could not be taken out of the trash at once", path, error);
+      if (!data.index.getNoteMeta(noteId)) {
+        await data.index.reindexVaultPath(data.fs, path, "created", batch, { authoritative: true });
+        if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+      }
+      return path;
+    }
   };
   const { subdir, filename } =
     originalPath === undefined
@@ -100,6 +116,41 @@ async function stepsOf(
   const copied = (await fs.stat(from)) ?? undefined;
   const others = othersBeside.map((suffix) => ({ from: pathBesideNote(from, suffix), to: pathBesideNote(to, suffix) }));
   return [{ noteId, from, to, copied, others }];
+}
+
+/** Whether a note is there, and nothing that belongs to it only in the trash. */
+async function isWholeAt(
+  { fs }: DataLayerInternals,
+  path: string,
+  bytes: Uint8Array,
+  steps: readonly NoteStep[],
+): Promise<boolean> {
+  const beside = steps.flatMap(({ from, to, others = [] }) => [
+    ...ATTACHED_SIDECAR_SUFFIXES.map((suffix) => ({
+      from: pathBesideNote(from, suffix),
+      to: pathBesideNote(to, suffix),
+    })),
+    ...others,
+  ]);
+  for (const file of beside) if ((await fs.stat(file.from)) && !(await fs.stat(file.to))) return false;
+  return (await fs.stat(path)) !== null && sameBytes(await fs.read(path), bytes);
+}
+
+/** Whether a note is what an earlier try has made of this file of the trash, all of which could not be finished. */
+export async function isRestoredFrom(
+  data: DataLayerInternals,
+  note: NoteMeta,
+  bytes: Uint8Array,
+  originalPath: string | undefined,
+): Promise<boolean> {
+  const path = notePath(note);
+  // Another file may have had its name.
+  const isBeside =
+    originalPath !== undefined &&
+    path.replace(/-\d+(?=\.md$)/, "") === originalPath &&
+    (await data.fs.stat(originalPath));
+  if (originalPath !== undefined && path !== originalPath && !isBeside) return false;
+  return sameBytes(await data.fs.read(path), restoredNote(data, note.id, bytes).bytes);
 }
 
 /** The vault has this note already, so there is nothing to bring back. */

@@ -1,5 +1,6 @@
 import { isInFolder, isMarkdownPath, joinPath, splitPath } from "../../../../shared/fs/paths";
 import { hashOf } from "../../../../shared/json/digest";
+import { jsonEqual } from "../../../../shared/json/values";
 import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
 import { patchNoteFile } from "../../../note/text/note-file";
 import { DRAWING_FILE_SUFFIX } from "../../../records/drawing/constants";
@@ -33,7 +34,7 @@ import { sameBytes } from "../writing/file-comparison";
 import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
 import { companionsOf, forgetCopies, isOfInk, noteOfCompanion, readCopies, restoreInkCopy } from "./companion-copies";
 import { renewLinks } from "./former-names";
-import { INK_RESTORE_REFUSAL, NoteStillThereError, restoreNoteBytes } from "./note-restores";
+import { INK_RESTORE_REFUSAL, isRestoredFrom, NoteStillThereError, restoreNoteBytes } from "./note-restores";
 import { listSyncCopies } from "./trash-listing";
 import { deleteTrashFile, parseNoteTrashName } from "./trash-names";
 
@@ -43,7 +44,11 @@ export async function restoreTrashEntry(data: DataLayerInternals, entry: TrashEn
   const writtenAt = entry.deletedAt ?? entry.latestVersionAt;
   const path = await bringBack(data, entry, keptAt);
   if (!isNotePath(path)) return path;
-  if (writtenAt !== undefined) await renewLinks(data, path, writtenAt);
+  if (writtenAt !== undefined) {
+    await renewLinks(data, path, writtenAt).catch((error: unknown) => {
+      console.warn("The links of a restored note keep their old names", path, error);
+    });
+  }
   await renewPropertyNames(data, path);
   return path;
 }
@@ -86,10 +91,15 @@ async function restoreNote(data: DataLayerInternals, entry: TrashEntry): Promise
     if (originalPath === undefined) throw new WorkspacePolicyError("outside-authorized-root", "restore");
     data._assertNoDuplicateNoteId(id, "restore");
   }
+  // What an earlier try has left there, or another program has just put there.
+  if (originalPath !== undefined && !data.index.getFileKey(originalPath) && (await fs.stat(originalPath))) {
+    await takeInRestored(data, originalPath);
+  }
   const there = data.index.getNoteMeta(id);
   if (there?.type === "event" && (await joinEvent(data, there, name))) return notePath(there);
+  const isBack = there && (await isRestoredFrom(data, there, await fs.read(`${TRASH_FOLDER}/${name}`), originalPath));
   // A copy of the note may have its id by now.
-  const noteId = there ? data.createId() : id;
+  const noteId = there && !isBack ? data.createId() : id;
   const restore = async () => {
     const bytes = await fs.read(`${TRASH_FOLDER}/${name}`);
     // A sealed text opens only under its own id.
@@ -107,14 +117,25 @@ async function restoreNote(data: DataLayerInternals, entry: TrashEntry): Promise
       path: `${TRASH_FOLDER}/${name}`,
       deletedAt: entry.deletedAt,
       othersBeside: drawing ? [DRAWING_FILE_SUFFIX] : [],
-      async finish(path: string) {
-        if (drawing) await restoreDrawing(data, noteId, path, drawing, batch);
+      async bringDrawing(path: string) {
+        if (drawing && !(await hasScene(data, path, drawing))) {
+          await restoreDrawing(data, noteId, path, drawing, batch);
+        }
+      },
+      async leave() {
         for (const suffix of sidecars.keys()) await deleteTrashFile(fs, TRASH_FOLDER, pathBesideNote(name, suffix));
         if (drawing) await deleteTrashFile(fs, TRASH_FOLDER, drawingName);
         await deleteTrashFile(fs, TRASH_FOLDER, name);
       },
     };
     try {
+      if (isBack) {
+        const path = notePath(there);
+        for (const [suffix, content] of sidecars) await restoreBeside(data, pathBesideNote(path, suffix), content);
+        await trashed.bringDrawing(path);
+        await leaveTrash(trashed.leave);
+        return path;
+      }
       return await restoreNoteBytes(data, noteId, bytes, batch, originalPath, sidecars, trashed);
     } finally {
       // Also after a failure: a note that is back has to be seen.
@@ -143,6 +164,17 @@ async function readTrashed(data: DataLayerInternals, name: string): Promise<Uint
   return data.fs.read(path);
 }
 
+async function restoreBeside(data: DataLayerInternals, path: string, content: Uint8Array): Promise<void> {
+  if (await data.fs.stat(path)) return;
+  await data._mutateSynced([path], () => data.fs.writeNew(path, content));
+  data.index.notifyVaultFileChanged(path, "created");
+}
+
+async function hasScene({ fs }: DataLayerInternals, notePath: string, scene: Uint8Array): Promise<boolean> {
+  const path = pathBesideNote(notePath, DRAWING_FILE_SUFFIX);
+  return (await fs.stat(path)) !== null && sameBytes(await fs.read(path), scene);
+}
+
 async function restoreDrawing(
   data: DataLayerInternals,
   noteId: string,
@@ -165,13 +197,15 @@ async function restoreSavedView(data: DataLayerInternals, entry: TrashEntry): Pr
   const stored = await data._readJson<unknown>(`${SAVED_VIEW_TRASH_FOLDER}/${name}`, null).catch(() => null);
   if (!parseSavedViewRecord(id, stored)) throw new Error("Invalid Saved View trash entry.");
   await data._withSavedViewMutation((document) => {
+    // An earlier try may have brought it back, and left it in the trash.
+    if (jsonEqual(document[id], stored)) return { changed: false, value: undefined };
     if (Object.hasOwn(document, id) && parseSavedViewRecord(id, document[id])) {
       throw new Error("A Saved View with this identity already exists.");
     }
     document[id] = stored;
     return { changed: true, value: undefined };
   });
-  await deleteTrashFile(data.fs, SAVED_VIEW_TRASH_FOLDER, name);
+  await leaveTrash(() => deleteTrashFile(data.fs, SAVED_VIEW_TRASH_FOLDER, name));
   return SAVED_VIEWS_PATH;
 }
 
@@ -239,8 +273,13 @@ async function restoreCopy(
   const trashPath = `${folder}/${name}`;
   const isLarge = ((await data.fs.stat(trashPath))?.size ?? 0) > MAX_BOUNDED_READ;
   const target = isLarge ? await moveBack(data, trashPath, path) : await copyBack(data, trashPath, path, entry, keptAt);
-  await deleteTrashFile(data.fs, folder, name);
+  await leaveTrash(() => deleteTrashFile(data.fs, folder, name));
   return target;
+}
+
+/** What is back is restored, whether or not the trash lets go of it. Restored again, it is found where it is. */
+async function leaveTrash(work: () => Promise<void>): Promise<void> {
+  await work().catch((error: unknown) => console.warn("What was restored is still in the trash, too", error));
 }
 
 async function copyBack(
@@ -256,7 +295,7 @@ async function copyBack(
   const restored = isOfInk(path, bytes)
     ? await restoreInkCopy(data, path, bytes, beside)
     : await restoreText(data, path, bytes, { entry, keptAt, beside });
-  await forgetCopies(data, companions);
+  await leaveTrash(() => forgetCopies(data, companions));
   return restored;
 }
 
@@ -288,6 +327,8 @@ async function restoreText(
   bytes: Uint8Array,
   { entry, keptAt, beside }: CopyToRestore,
 ): Promise<string> {
+  const isBack = beside.size === 0 && (await data.fs.stat(path)) && sameBytes(await data.fs.read(path), bytes);
+  if (isBack) return path;
   const hasOther = async () =>
     (await isStillThere(data, path, bytes, entry)) || (await isWrittenSince(data, path, bytes, entry));
   if (await hasOther()) await data._leaveNameTo(path, bytes);

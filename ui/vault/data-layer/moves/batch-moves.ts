@@ -1,6 +1,5 @@
 import { joinPath, splitPath } from "../../../../shared/fs/paths";
 import { inSlices } from "../../../../shared/slices";
-import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath, pathOfFileKey } from "../../index/path-rules";
@@ -12,10 +11,11 @@ import { findTellingNotes } from "../links/telling-links";
 import { knownFolder, renamedFilename } from "../notes/note-names";
 import { requireNote } from "../notes/note-store";
 import type { PlannedMove } from "../operations/file-operations";
-import type { LinkAnswer, MoveConflict, MoveFailure, MoveFilesOptions, NewPlace } from "../operations/moves";
+import type { MoveConflict, MoveFailure, MoveFilesOptions, NewPlace } from "../operations/moves";
 import { plannedNoteMoves } from "../references/reference-follower";
 import { folderPathOf } from "./folder-listings";
 import { moveFolderInto } from "./folder-moves";
+import { moveOnceThereIsRoom } from "./making-way";
 import { assertMovable } from "./note-moves";
 import { moveVaultFileCore } from "./vault-file-moves";
 
@@ -29,13 +29,21 @@ export async function moveFiles(
   options: MoveFilesOptions = {},
 ): Promise<readonly MoveFailure[]> {
   const folder = knownFolder(data, folderPathOf(targetFolder));
-  const { onConflict } = options;
-  const failures = onConflict ? await resolveMoveConflicts(data, given, folder, onConflict, options.links) : [];
-  const failed = new Set(failures.map(({ item }) => item));
-  const items = withoutContents(
-    [...new Set(given)].filter((item) => !failed.has(item)).map((item) => selected(data, item)),
+  const conflicts = options.onConflict ? await findMoveConflicts(data, given, folder) : [];
+  const placed = conflicts.map((conflict) => ({ ...conflict, path: selected(data, conflict.item).path! }));
+  return moveOnceThereIsRoom(data, placed, folder, options, (hasWay) =>
+    moveIntoFolder(data, given.filter(hasWay), folder, options),
   );
-  if (items.length === 0) return failures;
+}
+
+async function moveIntoFolder(
+  data: DataLayerInternals,
+  given: readonly string[],
+  folder: string,
+  options: MoveFilesOptions,
+): Promise<readonly MoveFailure[]> {
+  const items = withoutContents([...new Set(given)].map((item) => selected(data, item)));
+  if (items.length === 0) return [];
   if (!data.workspace.isPersonal) for (const item of items) assertItemMovable(data, item, folder);
   // Other moves may come first.
   const present = () => items.map(({ item }) => selected(data, item));
@@ -48,7 +56,7 @@ export async function moveFiles(
     return notMoved;
   };
   const hasFailed = (noteId: string) => left.has(noteId);
-  return [...failures, ...(await data._runReferenceMove(plan, move, { changeSet, hasFailed, links: options.links }))];
+  return data._runReferenceMove(plan, move, { changeSet, hasFailed, links: options.links });
 }
 
 function plannedMoves(
@@ -191,48 +199,4 @@ export async function findMoveConflicts(
     seen.add(filename.toLowerCase());
     return isOccupied || withinSelection ? [{ item, filename, occupantId, withinSelection }] : [];
   });
-}
-
-/**
- * Makes way for notes that are about to move: the notes in their place go to the trash, or they get other titles. A file
- * without an id finds a free name by itself.
- */
-async function resolveMoveConflicts(
-  data: DataLayerInternals,
-  items: readonly string[],
-  folder: string,
-  mode: "replace" | "keep-both",
-  links: LinkAnswer | undefined,
-): Promise<MoveFailure[]> {
-  const chosen = new Set<string>();
-  const failures: MoveFailure[] = [];
-  for (const { item, occupantId, withinSelection } of await findMoveConflicts(data, items, folder)) {
-    try {
-      if (mode === "replace" && occupantId !== null && !withinSelection) await data.delete_(occupantId);
-      else if (selected(data, item).kind === "note") {
-        await data.rename(item, await freeTitle(data, requireNote(data, item), folder, chosen), links);
-      }
-    } catch (reason) {
-      failures.push({ item, reason });
-    }
-  }
-  return failures;
-}
-
-/** A title whose file name is free where the note is and where it goes. */
-async function freeTitle(
-  { index, fs }: DataLayerInternals,
-  { title, subdir }: NoteMeta,
-  folder: string,
-  chosen: Set<string>,
-): Promise<string> {
-  for (let number = 2; ; number += 1) {
-    const candidate = `${title}-${number}`;
-    const filename = noteFilenameForTitle(candidate);
-    const paths = [joinPath(folder, filename), joinPath(subdir, filename)];
-    if (chosen.has(filename.toLowerCase()) || paths.some((path) => index.getNoteMetaByPath(path))) continue;
-    if (await fs.stat(paths[0]!)) continue;
-    chosen.add(filename.toLowerCase());
-    return candidate;
-  }
 }

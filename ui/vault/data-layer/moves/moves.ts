@@ -12,6 +12,7 @@ import { audienceFollower } from "../workspace/coming-along";
 import { renamedFilesFollower } from "../workspace/named-by-others";
 import { findMoveConflicts, findNotesTelling, moveFiles } from "./batch-moves";
 import { keptHereFollower } from "./kept-here-follower";
+import { makingWayFollower } from "./making-way";
 import { newNoteFolderFollower } from "./new-note-folders";
 import { moveFileCore, moveNote, renameAndMoveNote, renameNote, withReferenceChange } from "./note-moves";
 import { drawingFollower, inkFollower, navigationFollower, placeFollower } from "./place-followers";
@@ -35,6 +36,7 @@ export function moveOperations(data: DataLayerInternals): MoveOperations {
       formerNamesFollower(data),
       audienceFollower(data),
       renamedFilesFollower(data),
+      makingWayFollower(data),
       keptHereFollower(data),
     ]),
     rename: (...args) => renameNote(data, ...args),
