@@ -1,5 +1,6 @@
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton } from "../../ui/kit/controls";
+import { SECOND_PRESS } from "../../ui/kit/second-press";
 import type { ReviewSaver } from "./review-saver";
 import type { StudySession } from "./study-session";
 
@@ -32,7 +33,8 @@ export function renderSummary(
     buildElement(
       "div",
       { class: "flashcards-summary-actions" },
-      endedEarly && createButton({ label: "Continue session", onClick: actions.goOn }),
+      endedEarly &&
+        createButton({ label: "Continue session", onClick: actions.goOn, attributes: { [SECOND_PRESS]: "none" } }),
       createButton({ label: "Back to decks", kind: "primary", onClick: actions.leave }),
     ),
   );

@@ -1,6 +1,7 @@
 import { joinPath } from "../../shared/fs/paths";
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/kit/controls";
+import { SECOND_PRESS } from "../../ui/kit/second-press";
 import type { SearchConfig } from "../../ui/records/search/search-config";
 import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import { shellActions } from "../../ui/records/workspace/shell-actions";
@@ -106,7 +107,7 @@ class InboxPage {
       icon: "add",
       kind: "primary",
       onClick: () => this.capture(folder),
-      attributes: { "data-tooltip": "New inbox item" },
+      attributes: { "data-tooltip": "New inbox item", [SECOND_PRESS]: "none" },
     });
     create.classList.add("inbox-new");
     this.root.replaceChildren(

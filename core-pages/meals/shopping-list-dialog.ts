@@ -2,6 +2,7 @@ import { countOf } from "../../shared/count-of";
 import { failureMessage } from "../../shared/error-message";
 import type { DateInput } from "../../ui/editor/properties/controls/date-input";
 import { buildElement } from "../../ui/kit/build-element";
+import { SECOND_PRESS } from "../../ui/kit/second-press";
 import {
   type MealDialogHandle,
   mealDate,
@@ -72,7 +73,9 @@ class ShoppingListDialog {
       this.status,
     );
     this.dialog.button("Cancel", () => this.dialog.close(null));
-    this.dialog.button("Create list", () => this.submit(), { primary: true }).focus();
+    const create = this.dialog.button("Create list", () => this.submit(), { primary: true });
+    create.setAttribute(SECOND_PRESS, "none");
+    create.focus();
     this.load();
   }
 

@@ -12,15 +12,13 @@ export interface ConfirmDialogOptions<T = never> {
   readonly confirmText?: string;
   /** An empty text shows no cancel button, for an acknowledgement. */
   readonly cancelText?: string;
-  /** For what deletes or replaces. */
+  /** For what deletes or replaces. The focus stands on the answer that changes nothing. */
   readonly danger?: boolean;
   readonly confirmDisabled?: boolean;
-  /** Hears of an Enter that comes while confirming isn't possible. */
-  readonly onEarlyConfirm?: () => void;
   /** Further buttons; pressing one gives its value. */
   readonly extraChoices?: readonly { readonly text: string; readonly value: T }[];
-  /** The further choice that a hasty Enter makes, where confirming costs something; false cancels. */
-  readonly safeChoice?: T | false;
+  /** What a hasty Enter answers: a further choice, where that loses nothing, or true to confirm also what deletes. */
+  readonly safeChoice?: T | true;
   /**
    * For every question of trust: agreeing lets somebody else's code run, or gives something away. It takes no press until
    * it can have been read, and the focus stands on the answer that changes nothing.
@@ -34,7 +32,7 @@ export interface ConfirmDialogOptions<T = never> {
 
 /** Asks for a decision: true, the value of a further choice, or false when cancelled. */
 export function showConfirmDialog<T = never>(options: ConfirmDialogOptions<T>): Promise<boolean | T> {
-  const { signal, extraChoices = [], cancelText, careful = false } = options;
+  const { signal, extraChoices = [], cancelText, danger = false, careful = false, safeChoice } = options;
   if (signal?.aborted) return Promise.resolve(false);
   return new Promise((resolve) => {
     const shell = openDialog({ testIdPrefix: "confirm-dialog", onCancel: () => answer(false), onKey }, options);
@@ -45,7 +43,7 @@ export function showConfirmDialog<T = never>(options: ConfirmDialogOptions<T>): 
     };
     const confirm = createButton({
       label: options.confirmText || "OK",
-      kind: options.danger ? "danger" : "primary",
+      kind: danger ? "danger" : "primary",
       disabled: options.confirmDisabled,
       onClick: () => answer(true),
       attributes: { "data-testid": "confirm-dialog-confirm" },
@@ -54,8 +52,8 @@ export function showConfirmDialog<T = never>(options: ConfirmDialogOptions<T>): 
     const extras = extraChoices.map(({ text, value }) => createButton({ label: text, onClick: () => answer(value) }));
     const cancel = cancelText ? [createButton({ label: cancelText, onClick: () => answer(false) })] : [];
     const safe =
-      extras[extraChoices.findIndex(({ value }) => value === options.safeChoice)] ??
-      ((careful || options.safeChoice === false) && cancel[0] ? cancel[0] : confirm);
+      extras[extraChoices.findIndex(({ value }) => value === safeChoice)] ??
+      ((careful || (danger && safeChoice !== true)) && cancel[0] ? cancel[0] : confirm);
     if (careful) shell.askWithCare();
     shell.footer.append(
       ...cancel,
@@ -75,8 +73,7 @@ export function showConfirmDialog<T = never>(options: ConfirmDialogOptions<T>): 
         return false;
       }
       event.preventDefault();
-      if (safe.disabled) options.onEarlyConfirm?.();
-      else safe.click();
+      safe.click();
       return true;
     }
   });
@@ -94,8 +91,6 @@ export function keepsWrittenText(shell: ModalShellHandle): boolean {
     confirmText: "Discard",
     cancelText: "Keep editing",
     danger: true,
-    // Escape and Enter may have been meant for the text.
-    safeChoice: false,
   });
   void isSure.then((discards) => discards && shell.cancel());
   return true;

@@ -66,17 +66,14 @@ it.each([
   expect(document.querySelector('[role="dialog"]')).toBeNull();
 });
 
-it.each([
-  [0, false],
-  [2, true],
-])("takes an Enter during a slow check for the answer where %i references break", async (count, isAsked) => {
-  preview.mockReturnValue(later(500, { count, sourceCount: count }));
+it("has the focus on what keeps the file, also while it is checked", async () => {
+  preview.mockReturnValue(later(500, { count: 0, sourceCount: 0 }));
   const answer = confirmFileDeletion(vault, plan);
-  await vi.advanceTimersByTimeAsync(300);
-  document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
-  await vi.advanceTimersByTimeAsync(300);
-  expect(button("Delete") !== undefined).toBe(isAsked);
-  if (isAsked) button("Delete").click();
+  for (const ms of [300, 300]) {
+    await vi.advanceTimersByTimeAsync(ms);
+    expect(document.activeElement?.textContent).toBe("Cancel");
+  }
+  button("Delete").click();
   expect(await answer).toBe(true);
 });
 

@@ -51,7 +51,7 @@ export async function confirmFileDeletion(data: DeletionVault, items: Items): Pr
   try {
     const checking = checkReferences(data, presentItems(items), texts);
     const found = checking.then((answer) => (typeof answer === "boolean" ? null : answer));
-    // An Enter that follows at once is the answer, and must not open what is to be deleted.
+    // A key that follows at once must not open what is to be deleted.
     return await openWhenLoaded(found, async (answer) =>
       answer
         ? showConfirmDialog({
@@ -148,23 +148,17 @@ async function checkReferences(
   if (early) return early;
 
   const checked = new AbortController();
-  let isConfirmed = false;
   const question: Promise<CheckAnswer> = showConfirmDialog<true>({
     ...texts,
     message: "Checking which other files link to it…",
     confirmText: "Checking…",
     confirmDisabled: true,
-    onEarlyConfirm: () => {
-      isConfirmed = true;
-    },
     extraChoices: [{ text: "Delete without checking", value: true }],
     signal: checked.signal,
   });
   const answer = await Promise.race([check, question]);
   checked.abort();
-  // Whoever has pressed Enter meanwhile is asked once more only if there is something to tell.
-  const isHarmless = typeof answer !== "boolean" && answer.impact?.count === 0 && answer.loss === "";
-  return isConfirmed && isHarmless ? true : answer;
+  return answer;
 }
 
 async function previewDeletion(data: DeletionVault, items: readonly DeletedItem[]): Promise<Impact | null> {

@@ -6,6 +6,7 @@ import { createButton } from "../kit/controls";
 import { keepFocusInPlace } from "../kit/focus-place";
 import { keepMediaKeys } from "../kit/media-keys";
 import { followVisibility } from "../kit/page-hide";
+import { keepSecondPress } from "../kit/second-press";
 import { joinSegments } from "../kit/segments";
 import { startupProgress } from "../kit/startup/startup-progress";
 import { getThemePreset, readStoredTheme, switchTheme, switchThemeMode } from "../kit/theme-presets";
@@ -162,6 +163,7 @@ async function openShell(): Promise<Workspace> {
   installTooltips();
   installAnnouncements();
   installToasts();
+  keepSecondPress();
   leaveKeysToInputMethods();
   keepMediaKeys();
   keepFocusInPlace(() => workspace?.focusActivePage());

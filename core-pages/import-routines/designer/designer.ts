@@ -107,7 +107,6 @@ export class RoutineDesigner {
         confirmText: "Leave",
         cancelText: "Keep editing",
         danger: true,
-        safeChoice: false,
       }));
     if (mayLeave) this.half.forget();
     return mayLeave;

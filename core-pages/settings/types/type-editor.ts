@@ -485,7 +485,6 @@ export class TypeEditor {
         confirmText: "Discard",
         cancelText: "Keep editing",
         danger: true,
-        safeChoice: false,
       }));
     if (!isSure) return;
     this.half.forget();

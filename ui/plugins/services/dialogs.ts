@@ -61,7 +61,7 @@ export const dialogsService: PluginService = ({ activation, vault, host, questio
       ]);
       const isUnasked = await begin();
       const texts = { heading: title, confirmText: confirmLabel, cancelText: cancelLabel };
-      const look = { ...texts, danger: destructive, signal };
+      const look = { ...texts, danger: destructive, safeChoice: true as const, signal };
       // Nobody expects one that comes out of nowhere.
       return showConfirmDialog({ ...look, message, careful: isUnasked });
     },

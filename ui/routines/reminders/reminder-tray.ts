@@ -225,6 +225,8 @@ class Tray implements ReminderTray {
   private async change(id: string, value: string, work: () => Promise<unknown>): Promise<void> {
     if (this.busy.has(id)) return;
     this.busy.add(id);
+    // A button that is disabled loses it without a word.
+    const restoreFocus = rememberFocus();
     const controls = () => this.cards.get(id)?.element.querySelectorAll<HTMLButtonElement>("button, input") ?? [];
     for (const control of controls()) control.disabled = true;
     try {
@@ -237,6 +239,7 @@ class Tray implements ReminderTray {
       this.busy.delete(id);
       for (const control of controls()) control.disabled = false;
       this.refresh();
+      if (document.activeElement === document.body) restoreFocus();
     }
   }
 }

@@ -1,5 +1,6 @@
 import { buildElement } from "../../kit/build-element";
 import { createIcon } from "../../kit/icons";
+import { SECOND_PRESS } from "../../kit/second-press";
 import type { LayoutLeaf } from "../../records/workspace/layout";
 import type { WorkspaceGestures } from "./gestures";
 import type { TabDrag } from "./tab-drag";
@@ -114,6 +115,7 @@ export class TabView {
       this.pinned = leaf.pinned === true;
       endButton.className = this.pinned ? "ws-tab-pin-icon ws-tab-pin-icon--active" : "ws-tab-close";
       endButton.replaceChildren(createIcon(this.pinned ? "pin" : "close", 12));
+      endButton.setAttribute(SECOND_PRESS, "next");
     }
     setAttribute(endButton, "aria-label", `${this.pinned ? "Unpin" : "Close"} ${look.text}`);
     endButton.dataset.tooltip = this.pinned ? "Unpin tab" : "Close tab";

@@ -226,6 +226,7 @@ class SharedWithMe {
       confirmText: "Leave and keep a copy",
       cancelText: "Cancel",
       danger: true,
+      careful: true,
       width: 560,
       ...(isOpen && { extraChoices: [{ text: "Leave and remove from this device", value: "remove" }] }),
     });
@@ -277,6 +278,7 @@ export async function removeEndedCopy(here: Pick<SharesHere, "unsent" | "removeC
     confirmText: "Remove",
     cancelText: "Cancel",
     danger: true,
+    careful: true,
   });
   if (isSure) await here.removeCurrent(async () => {});
 }
