@@ -8,6 +8,7 @@ import { CORE_PAGES } from "../../ui/records/workspace/core-pages";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
 import { savedViewsFile } from "./saved-views-file";
+import { filesWith } from "./words-on-disk";
 
 const FILES = {
   "Plan.md": "---\nid: plan\ntitle: Plan\n---\nText\n",
@@ -17,6 +18,14 @@ const FILES = {
   "tasks/Ring.md": "---\nid: tasks\ntype: task\nstatus: todo\n---\n",
   "Cities.csv": "Name\nLima\n",
   ".quimbel/saved-views.json": savedViewsFile("All", "type:note", { type: "table", columns: [{ key: "title" }] }),
+};
+/** Where somebody writes on a page. */
+const WRITTEN_IN: Readonly<Record<string, string>> = {
+  drawing: "Drawing name",
+  notes: "Note text",
+  journal: "Note text",
+  search: "Search query",
+  ai: "Message",
 };
 /** What a page shows, where that isn't the note with the page's name. */
 const SHOWN: Readonly<Record<string, string>> = { notes: "plan", "file-preview": "Cities.csv" };
@@ -31,8 +40,13 @@ it("keeps nothing outside of the vault that isn't on the list, and nothing of a 
       pageId: id,
       params,
     });
-    await application.page.locator(`[data-page="${id}"]`).filter({ visible: true }).first().waitFor();
+    const shown = application.page.locator(`[data-page="${id}"]`).filter({ visible: true }).first();
+    await shown.waitFor();
+    if (!WRITTEN_IN[id]) continue;
+    await shown.getByLabel(WRITTEN_IN[id], { exact: true }).first().click();
+    await application.page.keyboard.type("Quokka");
   }
+  await expect.poll(() => application.readDeviceTexts()).toContain("Quokka");
   await application.restart();
   const { page } = application;
   await page.getByRole("treeitem", { name: "Plan" }).waitFor();
@@ -47,9 +61,13 @@ it("keeps nothing outside of the vault that isn't on the list, and nothing of a 
   const places: readonly string[] = Object.values(DEVICE_STORES).flatMap((store) => [
     ...("databases" in store ? store.databases : []),
     ...("folders" in store ? store.folders : []),
+    ...("caches" in store ? store.caches : []),
   ]);
   const kept = await keptByBrowser(page);
   expect(Object.keys(kept).filter((name) => name !== "settings" && !places.includes(name))).toEqual([]);
+
+  // Whoever reads the browser's own store finds there for weeks what was taken out of it.
+  expect(kept["settings"]).not.toContain("Quokka");
 
   const [vault] = await page.evaluate(() => quimbelNative!.vault.listRecent());
   const traces = async () => {
@@ -67,9 +85,10 @@ it("keeps nothing outside of the vault that isn't on the list, and nothing of a 
   await page.getByRole("button", { name: "Remove vault from the list" }).click();
   await page.getByRole("button", { name: "Remove", exact: true }).click();
   await expect.poll(traces).toEqual([]);
+  await expect.poll(() => filesWith("Quokka", [application.userData])).toEqual([]);
 });
 
-/** The browser's own store, with all of its settings, and its databases and folders with their keys. */
+/** The browser's own store, with all of its settings, and its databases, caches and folders with their keys. */
 function keptByBrowser(page: Page): Promise<Readonly<Record<string, string>>> {
   return page.evaluate(async () => {
     const kept: Record<string, string> = { settings: JSON.stringify({ ...localStorage }) };
@@ -87,6 +106,7 @@ function keptByBrowser(page: Page): Promise<Readonly<Record<string, string>>> {
       database.close();
       kept[name] = JSON.stringify(keys);
     }
+    for (const name of await caches.keys()) kept[name] = "";
     for await (const name of (await navigator.storage.getDirectory()).keys()) kept[name] = "";
     return kept;
   });

@@ -12,6 +12,7 @@ interface StoreNames {
   readonly databases?: readonly string[];
   /** Folders among the browser's private files. */
   readonly folders?: readonly string[];
+  readonly caches?: readonly string[];
 }
 
 /**
@@ -58,7 +59,7 @@ export const DEVICE_STORES = {
   vaultStates: { databases: ["quimbel-device-state"] },
   sync: { databases: ["quimbel-sync-state"] },
   pluginData: { databases: ["quimbel-plugin-data"] },
-  pluginPackages: { databases: ["quimbel-plugin-host"] },
+  pluginPackages: { databases: ["quimbel-plugin-host"], caches: ["quimbel-plugin-resources"] },
   secrets: { databases: ["quimbel-secrets"] },
   /** The folders that were opened, where no host keeps them, and the texts that lie in the browser instead of a host. */
   knownFolders: { databases: ["quimbel-vault-folders", "quimbel-android-vaults"], folders: [".quimbel-texts"] },
@@ -77,6 +78,7 @@ export type TextNames = NamesOf<"texts">;
 export type TextName = `${TextNames}${string}`;
 export type DatabaseName = NamesOf<"databases">;
 export type PrivateFolderName = NamesOf<"folders">;
+export type CacheName = NamesOf<"caches">;
 
 export function textNamesOf(id: DeviceStoreId): readonly TextNames[] {
   const store = DEVICE_STORES[id];

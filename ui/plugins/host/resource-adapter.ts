@@ -1,6 +1,7 @@
 import type { PluginResourcesBridge } from "../../../shared/bridge/plugin-resources";
 import { PLUGIN_RESOURCES_PATH } from "../../../shared/bridge/plugin-resources";
 import { fileNameOf } from "../../../shared/fs/paths";
+import type { CacheName } from "../../platform/device-stores";
 import { computeSha256Digest } from "../../records/plugin-api/package-digest";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { PluginHostError } from "../contracts/errors";
@@ -27,7 +28,7 @@ function createHostResourceAdapter(bridge: PluginResourcesBridge): PluginResourc
   };
 }
 
-const CACHE = "quimbel-plugin-resources";
+const CACHE: CacheName = "quimbel-plugin-resources";
 const CACHE_WORKER = "/plugin-resources-worker.js";
 const CLAIM_MS = 10_000;
 
