@@ -4,6 +4,7 @@ import { BUILTIN_PROPERTY_FIELDS, isFreeName } from "../../note/types/builtins";
 import type { SearchColumnDef, TableColumn, ViewRow } from "../contract/columns";
 import type { ColumnPart } from "../contract/parts";
 import type { SearchView } from "../contract/view";
+import { builtinColumn, hasOwnColumn } from "./builtin-columns";
 import { renderContent, resolveCardField } from "./cell-content";
 import { groupKeyCandidates, sortKeyCandidates } from "./choices";
 import type { ContentContext } from "./draw-value";
@@ -14,17 +15,21 @@ import { cellSignature, rawCellValue } from "./values";
 
 /** Notes of some types have from the application what others only call the same: "Review state" is a contact's "state". */
 class FreeLabels {
-  private readonly known = new WeakMap<readonly ViewRow[], Map<string, string | undefined>>();
+  private readonly known = new WeakMap<readonly ViewRow[], Map<string, string>>();
 
-  /** The label that a built-in name has in rows; undefined where it is a name like any other. */
-  of(name: string, rows: readonly ViewRow[]): string | undefined {
-    const labels = this.known.get(rows) ?? new Map<string, string | undefined>();
+  /** What a column of such a name is called over these rows. */
+  of(name: string, rows: readonly ViewRow[]): string {
+    const labels = this.known.get(rows) ?? new Map<string, string>();
     this.known.set(rows, labels);
-    if (!labels.has(name)) {
-      const row = rows.find(({ custom }) => valueNamed(custom, name) !== undefined);
-      labels.set(name, row && !isFreeName(name, row.type) ? BUILTIN_PROPERTY_FIELDS[name]?.label : undefined);
-    }
-    return labels.get(name);
+    const label = labels.get(name) ?? this.find(name, rows);
+    labels.set(name, label);
+    return label;
+  }
+
+  private find(name: string, rows: readonly ViewRow[]): string {
+    const row = rows.find(({ custom }) => valueNamed(custom, name) !== undefined);
+    if (row && !isFreeName(name, row.type)) return BUILTIN_PROPERTY_FIELDS[name]?.label ?? name;
+    return builtinColumn(name) && hasOwnColumn(name, rows) ? `${name} (property)` : name;
   }
 }
 
@@ -50,7 +55,7 @@ export function createColumnPart(view: SearchView): ColumnPart {
       resolved.set(key, column);
     }
     const { dataKey: name } = column;
-    return name && isFreeName(name) ? { ...column, label: freeLabels.of(name, view.rows) ?? column.label } : column;
+    return name && isFreeName(name) ? { ...column, label: freeLabels.of(name, view.rows) } : column;
   };
   const context = (): ContentContext => ({
     data: view.data,

@@ -13,6 +13,7 @@ import {
 import { isFreeName } from "../../note/types/builtins";
 import { noteTypeDescendants } from "../../note/types/family";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
+import { FILE_FIELDS } from "../../search/filters/rows";
 import { formulaDependencies } from "../../search/formulas/compile";
 import { shownText } from "../../search/formulas/values";
 import { noteFieldValue } from "../../search/matching/fields";
@@ -23,7 +24,7 @@ import type { DerivedValue, ResolvedSpec } from "../../search/relations/spec";
 import { getSettings } from "../../vault/settings/settings";
 import type { SearchColumnDef, SearchDerivedColumns, ViewRow } from "../contract/columns";
 import { propertyNameOf } from "../group-values";
-import { builtinColumn, isBesideColumn, propertyInPlace } from "./builtin-columns";
+import { builtinColumn, propertyInPlace } from "./builtin-columns";
 import { computeCalculatedValue } from "./calculated";
 import { CELL_KINDS } from "./cell-kinds";
 import { MISSING_VALUE_LABELS, shownDate } from "./value-text";
@@ -123,11 +124,11 @@ function resolveCustomColumn(
   };
 }
 
-/** The column of a property says so where a built-in one has the same name. */
 function ownLabel(name: string, definition: PropertyDefinition | undefined): string {
+  // The file has a column of the same name.
+  if (FILE_FIELDS.has(name)) return definition?.label || `${name} (property)`;
   // In most notes such a name is somebody's own.
-  const label = isFreeName(name) ? name : definition?.label || name;
-  return isBesideColumn(name) ? `${label} (property)` : label;
+  return isFreeName(name) ? name : definition?.label || name;
 }
 
 /** Tasks have a date format of their own in the settings. That of the property still goes before it. */

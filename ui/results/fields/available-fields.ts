@@ -69,9 +69,11 @@ export function listAvailableFields(view: SearchView, definition = view.active):
     if (inCards ? CARD_FIELDS.includes(key) : values.has(key)) add(key, labelOf(key), false);
   }
   for (const id of Object.keys(derivedColumns)) add(`derived:${id}`, labelOf(`derived:${id}`), false);
+  // Cards have few of the built-in columns, in which a film's minutes would stand.
+  const hasOwnField = (name: string) => hasOwnColumn(name, view.rows) || (inCards && !CARD_FIELDS.includes(name));
   for (const name of [...values.names, ...Object.keys(defs)]) {
     const property = ownValue(defs, name);
-    if (hasOwnColumn(name, view.rows) && isListedProperty(name) && !property?.hidden) {
+    if (hasOwnField(name) && isListedProperty(name) && !property?.hidden) {
       add(keyOf(name), labelOf(keyOf(name)), false);
     }
   }

@@ -186,10 +186,10 @@ it("keeps the index's own records as they are when it patches a row", () => {
   expect([row, custom]).toEqual([{ id: "a", title: "New", custom: { Size: 2 } }, { Size: 1 }]);
 });
 
-it("gives a row the type of the vault's own that its note has got", () => {
-  const row = { id: "a", type: "note", custom: { type: "book" } };
-  patchRowFromMeta(row as never, meta({ type: "note", custom: { type: "film" } }), ["type"]);
-  expect(row.custom.type).toBe("film");
+it.each(["type", "filename", "date"])("gives a row what its note has got under the name of a field: %s", (name) => {
+  const row = { id: "a", type: "note", filename: "A.md", date: "", custom: { [name]: 1938 } };
+  patchRowFromMeta(row as never, meta({ type: "note", filename: "A.md", custom: { [name]: 1939 } }), [name]);
+  expect(row).toMatchObject({ type: "note", filename: "A.md", date: "", custom: { [name]: 1939 } });
 });
 
 it("joins all pages of a search, each row once", async () => {

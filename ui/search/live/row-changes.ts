@@ -184,18 +184,17 @@ export function patchRowFromMeta(
   if (!row || !meta) return;
   const target = row as Mutable<SearchResultRow> & Record<string, unknown>;
   for (const key of changedKeys) {
+    // What stands among the properties may be called like a field of the row, as "filename", or be its own type.
+    if ([row.custom, meta.custom].some((custom) => custom && Object.hasOwn(custom, key))) {
+      target.custom = customWith(row, meta, key);
+    }
     if (key === "tags") target.tags = meta.tags ?? [];
     else if (key === "title" || key === "type") target[key] = meta[key] ?? row[key];
     else if (key === "subdir" || key === "created") target[key] = meta[key] ?? "";
     else if (key === "updated") target.updated = changedAt(meta);
     else if (Object.hasOwn(meta, key) && key !== "custom") target[key] = meta[key as keyof NoteMeta];
-    else {
-      // What was taken out of a note isn't in its record any more. Its row has what one without it has.
-      if (isPlanningKey(key)) Object.assign(target, { [key]: buildResultRow(meta)[key] });
-      target.custom = customWith(row, meta, key);
-    }
-    // A type of the vault's own stands among the properties.
-    if (key === "type") target.custom = customWith(row, meta, key);
+    // What was taken out of a note isn't in its record any more. Its row has what one without it has.
+    else if (isPlanningKey(key)) Object.assign(target, { [key]: buildResultRow(meta)[key] });
   }
 }
 
