@@ -12,6 +12,8 @@ it("lists what was deleted from one folder, and says what keeps a file from comi
     isEarlierVersion: path.endsWith("a.md"),
   }));
   let tell = () => {};
+  let setOffline = (_: boolean) => {};
+  let isBack = () => {};
   const trash = {
     onChange(listener: () => void) {
       tell = listener;
@@ -20,11 +22,16 @@ it("lists what was deleted from one folder, and says what keeps a file from comi
     listDeleted: async () => files,
     async restoreDeleted(ref: string) {
       if (ref.endsWith("b.md")) throw new SharedTrashError("restore-path-taken");
+      await new Promise<void>((resolve) => (isBack = resolve));
       files.shift();
     },
     purgeDeleted: async () => {},
   };
-  openDeletedFiles({ trash, folder: "Plans", folderName: "Plans", canRestore: true, canPurge: false });
+  const followLine = (listener: typeof setOffline) => {
+    setOffline = listener;
+    return () => {};
+  };
+  openDeletedFiles({ trash, folder: "Plans", folderName: "Plans", canRestore: true, canPurge: false, followLine });
   expect(document.activeElement?.textContent, "Another Enter must not open it again").toBe("Close");
   const rows = () => [...document.querySelectorAll("li")].map(({ textContent }) => textContent);
   await vi.waitFor(() =>
@@ -37,6 +44,11 @@ it("lists what was deleted from one folder, and says what keeps a file from comi
   press("Restore b.md");
   await vi.waitFor(() => expect(document.body.textContent).toContain("Another file now has that name."));
   press("Use this version of a.md");
+  setOffline(true);
+  expect(document.body.textContent).toContain("Waiting for sync…");
+  setOffline(false);
+  expect(document.body.textContent).not.toContain("Waiting for sync…");
+  isBack();
   await vi.waitFor(() => expect(document.body.textContent).toContain("a.md is back in Plans."));
   await vi.waitFor(() => expect(rows()).toHaveLength(1));
   files.push({ ...files[0]!, ref: "late", path: "Plans/late.md" });

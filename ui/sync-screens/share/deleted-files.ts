@@ -5,6 +5,7 @@ import { createModalShell } from "../../kit/modal-shell";
 import { type DeletedFile, type SharedTrash, SharedTrashError } from "../../records/sync/shared-trash";
 import { confirmSharingChange } from "./ask";
 import { shareRow } from "./people-list";
+import { WAITING_FOR_SYNC } from "./stop-progress";
 import "../dialogs.css";
 import "./share.css";
 
@@ -15,6 +16,8 @@ export interface DeletedFilesOptions {
   readonly folderName: string;
   readonly canRestore: boolean;
   readonly canPurge: boolean;
+  /** Tells now and after each change whether the server is away. Gives the way to end that. */
+  followLine(listener: (isOffline: boolean) => void): () => void;
 }
 
 /** Much may be deleted at once. */
@@ -22,16 +25,35 @@ const TOGETHER_MS = 100;
 const NOT_LISTED = "Deleted files could not be listed. Try again.";
 
 /** Shows what was deleted from a shared folder, and brings it back. */
-export function openDeletedFiles({ trash, folder, folderName, canRestore, canPurge }: DeletedFilesOptions): void {
+export function openDeletedFiles(options: DeletedFilesOptions): void {
+  const { trash, folder, folderName, canRestore, canPurge } = options;
   const shell = createModalShell({ testIdPrefix: "share-trash" });
   shell.titleEl.textContent = shownText(`Deleted from ${folderName}`);
   const list = buildElement("ul", { class: "kit-list share-people", "aria-label": "Deleted files" });
   const status = buildElement("p", { class: "sync-dialog-hint", role: "status" });
 
+  // What is asked of a server that is away waits until it is back.
+  let underway = 0;
+  let isOffline = false;
+  const tellWhatWaits = () => {
+    if (isOffline && underway > 0) status.textContent = WAITING_FOR_SYNC;
+    else if (status.textContent === WAITING_FOR_SYNC) status.textContent = "";
+  };
+  const asking = async <T>(question: Promise<T>): Promise<T> => {
+    underway += 1;
+    tellWhatWaits();
+    try {
+      return await question;
+    } finally {
+      underway -= 1;
+      tellWhatWaits();
+    }
+  };
+
   let shown = "";
   const load = async () => {
     try {
-      const files = (await trash.listDeleted()).filter(({ path }) => isInFolder(path, folder));
+      const files = (await asking(trash.listDeleted())).filter(({ path }) => isInFolder(path, folder));
       if (status.textContent === NOT_LISTED) status.textContent = "";
       // Who is about to press a button keeps it.
       if (shown === JSON.stringify(files)) return;
@@ -48,7 +70,7 @@ export function openDeletedFiles({ trash, folder, folderName, canRestore, canPur
     button.textContent = "Working…";
     status.textContent = "";
     try {
-      await work();
+      await asking(work());
       status.textContent = done;
     } catch (error) {
       const isKnown = error instanceof SharedTrashError;
@@ -94,6 +116,11 @@ export function openDeletedFiles({ trash, folder, folderName, canRestore, canPur
   const close = createButton({ label: "Close", onClick: () => shell.close() });
   shell.footer.append(close);
   close.focus();
+  const stopLine = options.followLine((isAway) => {
+    if (shell.isClosed()) return stopLine();
+    isOffline = isAway;
+    tellWhatWaits();
+  });
   void load();
   // What was deleted a moment ago is on its way there.
   let isDue = false;

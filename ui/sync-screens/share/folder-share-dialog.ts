@@ -346,7 +346,9 @@ class FolderShareDialog {
   private showDeleted(): void {
     const trash = this.sharing.trash();
     const { folder, name: folderName } = this;
-    if (trash) openDeletedFiles({ trash, folder, folderName, canRestore: true, canPurge: true });
+    const followLine = (listener: (isOffline: boolean) => void) =>
+      this.sharing.followStopping(folder, ({ isOffline }) => listener(isOffline));
+    if (trash) openDeletedFiles({ trash, folder, folderName, canRestore: true, canPurge: true, followLine });
   }
 
   private async stopSharing(): Promise<void> {

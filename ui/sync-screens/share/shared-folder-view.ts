@@ -50,7 +50,13 @@ export function sharedFolderView(
     onClick() {
       const trash = controller.sharedTrash();
       const folderName = controller.syncMeta()?.vaultName ?? "the shared folder";
-      if (trash) openDeletedFiles({ trash, folder: "", folderName, canRestore: role !== "viewer", canPurge: false });
+      const followLine = (listener: (isOffline: boolean) => void) => {
+        const tell = () => listener(controller.status().kind === "offline");
+        tell();
+        return controller.onStatusChange(tell);
+      };
+      const canRestore = role !== "viewer";
+      if (trash) openDeletedFiles({ trash, folder: "", folderName, canRestore, canPurge: false, followLine });
     },
   });
   const remove = createButton({

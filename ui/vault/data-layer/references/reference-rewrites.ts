@@ -21,6 +21,7 @@ import { requireNote } from "../notes/note-store";
 import type { FileMove } from "../operations/moves";
 import type { ReferenceRewriteOptions } from "../operations/references";
 import type { TextChange } from "../operations/texts";
+import { sameBytes } from "../writing/file-comparison";
 import { replaceText } from "../writing/replace-text";
 import { referencePathOf } from "./reference-sources";
 
@@ -39,7 +40,7 @@ export async function applyReferenceRewrite(
   { sessionId, names }: ReferenceRewriteOptions = {},
 ): Promise<void> {
   const path = pathAfterMoves(record.source.path, moves);
-  const edits = (await withoutNewcomers(data, record, planned))
+  const edits = (await withoutCopies(data, record, await withoutNewcomers(data, record, planned), moves))
     .map(
       (edit) =>
         withoutFolders(data, record, edit, names) ?? fromRoot(data, record, path, withShortName(data, record, edit)),
@@ -75,6 +76,33 @@ async function withoutNewcomers(
     if (missed === null || (await fs.stat(missed))?.kind !== "file") left.push(edit);
   }
   return left;
+}
+
+/**
+ * Where another file has moved, a name alone may lead to that from now on, and would have to say in full which one it meant. Not
+ * if that one is gone by now, as a copy of a folder that was deleted soon, or if both hold the same.
+ */
+async function withoutCopies(
+  { fs, index }: DataLayerInternals,
+  { references }: ReferenceRepairPlan["record"],
+  edits: readonly ReferenceRepairEdit[],
+  moves: readonly FileMove[],
+): Promise<readonly ReferenceRepairEdit[]> {
+  const left: ReferenceRepairEdit[] = [];
+  for (const edit of edits) {
+    const entry = references.find(({ kind, raw }) => kind === edit.kind && raw === edit.before);
+    const meant = entry?.pathStyle === "wiki" && entry.target.kind === "path" ? entry.target.path : null;
+    const found = meant !== null && pathAfterMoves(meant, moves) === meant && index.lookupAssetPath(edit.before);
+    const other = found && found.state === "found" && found.path !== meant ? found.path : null;
+    if (other === null || !(await isGoneOrSame(fs, meant!, other))) left.push(edit);
+  }
+  return left;
+}
+
+async function isGoneOrSame(fs: DataLayerInternals["fs"], path: string, other: string): Promise<boolean> {
+  const [one, two] = await Promise.all([fs.stat(path), fs.stat(other)]);
+  if (!one) return true;
+  return one.size === two?.size && sameBytes(await fs.read(path), await fs.read(other));
 }
 
 /** What counts from the vault's root says so where another file would be found beside the note. */
