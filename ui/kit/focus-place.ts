@@ -186,6 +186,14 @@ export function keepFocusInPlace(enterPage: () => void): () => void {
     },
     options,
   );
+  // A tap ends before any timer. What follows from it is no press beside everything.
+  document.addEventListener(
+    "mouseup",
+    () => {
+      isPressing = false;
+    },
+    options,
+  );
   document.addEventListener(
     "keydown",
     ({ key, target }) => {
