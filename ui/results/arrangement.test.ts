@@ -122,6 +122,8 @@ describe("groups", () => {
   it.each([
     ["custom:Stage", "Draft", { Stage: "Draft" }],
     ["custom:Seen", "false", { Seen: false }],
+    ["folder", "Films", { folder: "Films" }],
+    ["custom:folder", "Shelf", { "custom:folder": "Shelf" }],
     ["tags", "work", { tags: ["work"] }],
     ["status", "todo", { status: "todo" }],
     ["status", "", {}],

@@ -6,6 +6,7 @@ import { currentPropertyDefinitions } from "../note/properties/services";
 import { dayInDateGroup, type SearchDateContext } from "../records/search/date-groups";
 import { normalizeSearchDateContext } from "../search/dates/context";
 import { buildUpcomingBuckets } from "../search/filters/groups";
+import { FILE_FIELDS } from "../search/filters/rows";
 import { valueFromText } from "../search/value-kinds";
 import { ALL_ROWS_KEY, EMPTY_GROUP_KEY } from "./constants";
 
@@ -62,7 +63,10 @@ export function groupSeedValues(
   const value = day ?? later ?? groupValueOf(groupBy, groupKey, context, defs);
   if (value === undefined) return null;
   if (value === "") return {};
-  return groupBy === "tags" ? { tags: [value] } : { [propertyNameOf(groupBy)]: value };
+  if (groupBy === "tags") return { tags: [value] };
+  // "folder" says where the note goes, and "custom:folder" what it says.
+  const name = propertyNameOf(groupBy);
+  return { [FILE_FIELDS.has(name) ? groupBy : name]: value };
 }
 
 function isDateField(key: string): boolean {

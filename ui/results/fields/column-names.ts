@@ -14,7 +14,9 @@ export function withColumnNames<Item extends Choice>({ active }: SearchView, ite
   );
   return toldApart(items).map((item) => {
     const name = item.key === null ? undefined : names.get(fieldKeyOf(item.key));
-    return !name || name === item.label ? item : { ...item, label: item.label ? `${name} (${item.label})` : name };
+    if (!name || name === item.label) return item;
+    const own = item.label?.replace(/ \(property\)$/, "");
+    return { ...item, label: own ? `${name} (${own})` : name };
   });
 }
 

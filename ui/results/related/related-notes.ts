@@ -4,7 +4,7 @@ import { propertiesIn } from "../../note/properties/listed-properties";
 import { ownValue, valueNamed } from "../../note/properties/plain-data";
 import { isCustomPropertyKey } from "../../note/properties/property-keys";
 import { currentPropertyDefinitions } from "../../note/properties/services";
-import { BUILTIN_PROPERTY_FIELDS, isBuiltinProperty } from "../../note/types/builtins";
+import { BUILTIN_PROPERTY_FIELDS, isBuiltinProperty, isFreeName } from "../../note/types/builtins";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import type { FieldSource } from "../../search/matching/fields";
 import { compareInLocale } from "../../search/relations/columns";
@@ -68,7 +68,8 @@ function listLookupFields(view: SearchView, path: readonly string[]): RelatedFie
     const property = ownValue(defs, key);
     const isKnown = isBuiltinProperty(key) || isCustomPropertyKey(key);
     if (!isKnown || BUILTIN_PROPERTY_FIELDS[key]?.hidden || property?.hidden || isDerivedProperty(property)) return [];
-    const label = property?.label || BUILTIN_PROPERTY_FIELDS[key]?.label || key;
+    const known = isFreeName(key) ? undefined : BUILTIN_PROPERTY_FIELDS[key];
+    const label = property?.label || known?.label || key;
     return [{ key, label, reference: propertyKindOf(property).refersTo === "note" }];
   });
 }
