@@ -5,6 +5,9 @@ import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { CanvasBlockCardEditor } from "./block-card-editor";
 
+// This document tells of selections while they are made; a browser does so afterwards.
+document.addEventListener("selectionchange", (event) => event.stopImmediatePropagation());
+
 it("shows the first text again when others take back what was typed here", async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const place = document.body.appendChild(document.createElement("div"));

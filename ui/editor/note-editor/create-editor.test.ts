@@ -270,6 +270,24 @@ it.each([false, true])(
   },
 );
 
+it("draws what its note got from others in a line once the word that is composed there is finished", async () => {
+  const onChange = vi.fn();
+  open({ content: "Hello my friend\nLast", onChange });
+  const view = editor.getView();
+  const take = (text: string) => editor.setContent(text, { suppressOnChange: true, minimalChange: true });
+  const composing = vi.spyOn(view, "composing", "get").mockReturnValue(true);
+  view.dispatch({ changes: { from: 15, insert: "に" }, selection: { anchor: 16 } });
+  take("Well, hello my friendに\nLast");
+  expect(view.state.doc.line(1).text).toBe("Hello my friendに");
+  view.dispatch({ changes: { from: 15, to: 16, insert: "日本" }, selection: { anchor: 17 } });
+  expect(onChange).toHaveBeenLastCalledWith("Well, hello my friend日本\nLast");
+  expect(editor.getContent()).toBe("Well, hello my friend日本\nLast");
+  composing.mockReturnValue(false);
+  view.contentDOM.dispatchEvent(new Event("compositionend"));
+  await expect.poll(() => view.state.doc.toString()).toBe("Well, hello my friend日本\nLast");
+  expect(view.state.selection.main.head).toBe("Well, hello my friend日本".length);
+});
+
 it("finds and marks letters however a computer has put them together", () => {
   const content = "Mu\u0308ller u\u0308bt. \u1112\u1161\u11ab. MÜLLER";
   open({ content });

@@ -1,6 +1,8 @@
 import { Compartment, EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { buildElement } from "../../kit/build-element";
+import { diffTextToEdits } from "../../note/text/diff-text";
+import { mergeBodies } from "../../note-session/merge-bodies";
 import { hideSoughtSource, showSoughtSource } from "../kit/caret";
 import { insertAtCaret } from "../kit/commands/insertions";
 import type { ContentFilterSnapshot, TextRange } from "../kit/contracts/view-modes";
@@ -16,10 +18,10 @@ import { noteEditorExtensions } from "./extensions";
 import { setFindQuery, showsSelectedMatch } from "./find";
 import { findInFile } from "./find-in-file";
 import { type FoldedHeadings, restoreFoldedHeadings, takeFoldedHeadings } from "./heading-folds";
-import { minimalContentChange } from "./minimal-change";
 import { OutlineSwitch } from "./outline/outline";
 import { PluginExtensionSlot } from "./plugin-extensions";
 import { scrollToLine, topVisibleLine } from "./scrolling";
+import { touchesComposed } from "./shared-text-sync";
 import { runSlashCommandById } from "./slash-commands";
 
 const FIND_MARGIN = 80;
@@ -33,6 +35,15 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
   const { pluginExtensionContext, noteId } = options;
   let callerReadOnly = options.initialReadOnly === true;
   let isSilent = false;
+  /**
+   * What the note has since others wrote in a line in which an input method composes a word, and what stood here as `text` was
+   * made. Drawn then, the word would stand there twice.
+   */
+  let held: { readonly base: string; readonly text: string } | null = null;
+  const getContent = () => {
+    const shown = documentText(view.state.doc);
+    return held ? mergeBodies(held.base, shown, held.text) : shown;
+  };
   let beforeFilter: { readonly structureLevel: number; readonly folded: FoldedHeadings } | null = null;
   let foundRange: TextRange | null = null;
 
@@ -58,7 +69,11 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
         noteEditorExtensions(options),
         pluginExtensions.extension,
         EditorView.updateListener.of(({ docChanged, state, transactions }) => {
-          if (docChanged && !isSilent) onChange?.(documentText(state.doc));
+          if (docChanged && !isSilent) {
+            const text = getContent();
+            if (held) held = { base: documentText(state.doc), text };
+            onChange?.(text);
+          }
           if (!options.onFocusNode) return;
           for (const { effects } of transactions) {
             for (const effect of effects) {
@@ -70,6 +85,11 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
     }),
   });
   pluginExtensions.open(view);
+  // The editor reads what was composed once this event is over.
+  const drawHeld = () => {
+    setTimeout(() => held && editor.setContent(held.text, { suppressOnChange: true, minimalChange: true }));
+  };
+  view.contentDOM.addEventListener("compositionend", drawHeld);
   const stopFollowing = options.followReadingMode ? readingMode?.subscribe(applyReadOnly) : undefined;
 
   function applyReadOnly(): void {
@@ -89,19 +109,20 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
   const editor: NoteEditorView = {
     statusEl,
     getView: () => view,
-    getContent: () => documentText(view.state.doc),
+    getContent,
 
     setContent(text, { preserveHeadingFolds = false, suppressOnChange = false, minimalChange = false } = {}) {
       const folded = preserveHeadingFolds ? takeFoldedHeadings(view.state) : null;
       const current = documentText(view.state.doc);
       const wanted = options.ytext ? text : text.replace(/\r\n?/g, "\n");
-      const changes = minimalChange
-        ? minimalContentChange(current, wanted)
-        : { from: 0, to: current.length, insert: wanted };
+      const changes = minimalChange ? smallChanges(current, wanted) : { from: 0, to: current.length, insert: wanted };
+      const isComposed = view.composing && touchesComposed(view.state, view.state.changes(changes));
+      held = minimalChange && isComposed ? { base: current, text: wanted } : null;
+      if (held) return;
       const wasSilent = isSilent;
       isSilent = wasSilent || suppressOnChange;
       try {
-        if (changes) view.dispatch({ changes, annotations: programmaticChange.of(true) });
+        if (current !== wanted) view.dispatch({ changes, annotations: programmaticChange.of(true) });
       } finally {
         isSilent = wasSilent;
       }
@@ -226,12 +247,20 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
       const focused = document.activeElement;
       if (focused instanceof HTMLElement && view.contentDOM.contains(focused)) focused.blur();
       stopFollowing?.();
+      view.contentDOM.removeEventListener("compositionend", drawHeld);
       pluginExtensions.close();
       view.destroy();
       statusEl.remove();
     },
   };
   return editor;
+}
+
+/** Only the words that differ, so that the caret stays in a line that others write in. */
+function smallChanges(before: string, after: string) {
+  return diffTextToEdits(before, after).map(({ position, removed, inserted }) => {
+    return { from: position, to: position + removed.length, insert: inserted };
+  });
 }
 
 function readOnlyExtensions(readOnly: boolean) {
