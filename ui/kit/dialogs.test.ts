@@ -333,7 +333,9 @@ describe("the prompt", () => {
 });
 
 it("takes a title trimmed, and never an empty one", async () => {
-  const answer = showTitleDialog({ heading: "New note" });
+  const answer = showTitleDialog({ heading: "New note", initialValue: "Draft" });
+  const { selectionStart, selectionEnd } = document.activeElement as HTMLInputElement;
+  expect([selectionStart, selectionEnd], "What is typed takes its place").toEqual([0, 5]);
   type("   ");
   button("Create").click();
   expect(document.querySelector(".auth-modal-card")).not.toBeNull();

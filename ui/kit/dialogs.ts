@@ -259,6 +259,7 @@ export function showTitleDialog(options: TitleDialogOptions): Promise<string | n
       createButton({ label: options.submitText ?? "Create", kind: "primary", onClick: submit }),
     );
     input.focus();
+    input.select();
 
     function submit(): void {
       const title = input.value.trim();

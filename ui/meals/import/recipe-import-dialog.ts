@@ -100,6 +100,7 @@ class RecipeImportDialog {
     });
     this.render();
     this.title.focus();
+    this.title.select();
   }
 
   private get units() {

@@ -90,6 +90,7 @@ it("shows what the last query found, and picks by keys", async () => {
   const onPick = vi.fn();
   const { element } = BlockPicker({ scope: "vault", heading: "Link", initialQuery: "w", dataModule, onPick });
   const search = element.querySelector<HTMLInputElement>(".quimbel-block-picker-search")!;
+  expect([search.selectionStart, search.selectionEnd], "What is typed takes its place").toEqual([0, 1]);
   search.value = "plan a";
   search.dispatchEvent(new Event("input"));
   expect(searches.map(({ query }) => query)).toEqual(["w", "plan a"]);
