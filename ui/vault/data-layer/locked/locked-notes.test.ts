@@ -83,6 +83,20 @@ it("leaves no word of a locked note anywhere in the vault, and gives the note ba
   expect(data.getDerivedReadableMetaById("d")?.locked).toBeUndefined();
 });
 
+it("keeps what was typed last and no file has, sealed like the note that is locked meanwhile", async () => {
+  const vault = await open(FILES);
+  const { data } = vault;
+  const run = {};
+  await data.keepUnsavedText("d", DIARY.replace("Orchard", "Orchard, typed"), run);
+  await data.keepUnsavedText("d", DIARY, run, "unsaved-base");
+  const unsaved = (await data.getVersions("d")).find(({ source }) => source === "unsaved");
+  await data.setupLocker("pass");
+  expect(await data.lockNote("d")).toEqual({ copiesRemoved: true });
+  expect(await filesWith(vault, [...SECRETS.slice(0, 3), "typed"])).toEqual([]);
+  await data.restoreVersion("d", unsaved!.filename);
+  expect((await data.readLockedNote("d")).content).toContain("Orchard, typed");
+});
+
 it("leaves nothing of a save that was cut short before the note was renamed and locked", async () => {
   const unfinished = () => tempName("Old.md", DIARY.length);
   const { data, fs, paths } = await open({ ...FILES, [unfinished()]: DIARY, [tempName("New.md", 9)]: "Orchard" });

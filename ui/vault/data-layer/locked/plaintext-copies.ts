@@ -7,7 +7,13 @@ import { PROPERTY_DEFINITIONS_PATH, PROPERTY_ORDER_PATH, TAG_REGISTRY_PATH } fro
 import { propertyAuditJournalPath, propertyAuditPath } from "../../../records/audit/limits";
 import { SYNC_TRASH_FOLDER } from "../../../records/history/constants";
 import { parseSafetyTrashEntryName } from "../../../records/history/trash-name";
-import { historyFolder, historyVersionPath, noteJsonName } from "../../../records/history/version-name";
+import {
+  historyFolder,
+  historyVersionPath,
+  noteJsonName,
+  UNSAVED_BASE_SOURCE,
+  UNSAVED_SOURCE,
+} from "../../../records/history/version-name";
 import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
 import { listSafetyTrashEntries } from "../../history/safety-trash";
 import { listHistoryVersions } from "../../history/versions";
@@ -100,7 +106,7 @@ export async function removePlaintextCopies(data: DataLayerInternals, noteId: st
   const { fs } = data;
   const whatItSaid = () => data._readJson<Partial<LockingRecord>>(recordPath(noteId), {});
   const removals = [
-    () => fs.deleteDir(historyFolder(noteId), { recursive: true }),
+    () => removeOpenHistory(data, noteId),
     // They hold old values of its properties, and headings of its text.
     () => fs.delete(propertyAuditPath(noteId)),
     () => fs.delete(propertyAuditJournalPath(noteId)),
@@ -140,6 +146,28 @@ export async function removePlaintextCopies(data: DataLayerInternals, noteId: st
   }
   if (isClean) await fs.delete(recordPath(noteId)).catch(() => {});
   return isClean;
+}
+
+/** What was typed last and the file didn't take is offered from there: it is sealed like the note, and stays. */
+async function removeOpenHistory(data: DataLayerInternals, noteId: string): Promise<void> {
+  const { fs } = data;
+  const isLocked = data.index.getNoteMeta(noteId)?.locked === true;
+  const sealed = new Set<string>();
+  for (const { path, parsed } of isLocked ? await listHistoryVersions(fs, noteId) : []) {
+    if (parsed.source !== UNSAVED_SOURCE && parsed.source !== UNSAVED_BASE_SOURCE) continue;
+    const { frontmatter, rawText } = parseNoteFile(await fs.read(path));
+    if (!isLockedNoteHeader(frontmatter)) {
+      // Another device may have locked the note, and nobody has entered its password here.
+      const text = await data.sealNoteText(noteId, rawText).catch(() => null);
+      if (text === null) continue;
+      await fs.write(path, new TextEncoder().encode(text));
+    }
+    sealed.add(path);
+  }
+  if (sealed.size === 0) return fs.deleteDir(historyFolder(noteId), { recursive: true });
+  for await (const { kind, path } of fs.list(historyFolder(noteId), { recursive: true })) {
+    if (kind === "file" && !sealed.has(path)) await fs.delete(path);
+  }
 }
 
 /** A locked note has no blocks. Those that it had and deleted before hold what was searched for. */
