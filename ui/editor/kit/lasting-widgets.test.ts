@@ -66,7 +66,7 @@ it.each([
   ["an equal one comes in above", "a\n+#x\n+[]#x\nb"],
   ["another one comes in that begins alike", "a\n[#x+z\n]#x+y\nb"],
   ["it goes itself, and a line comes in above an equal one", "a\n-[#x\n-c\n+new\n+#x\nb"],
-])("leaves the field in which somebody writes at its place as %s", (_, marked) => {
+])("leaves the field in which somebody writes at its place as %s", async (_, marked) => {
   const { before, changes, used, expected } = readChange(marked);
   const parent = document.body.appendChild(document.createElement("div"));
   const state = EditorState.create({ doc: before, extensions: [fields, lastingWidgets] });
@@ -79,5 +79,8 @@ it.each([
   expect(fieldAt(expected)).toBe(expected < 0 ? undefined : field);
   expect(document.activeElement === field && field.isConnected).toBe(expected >= 0);
   expect(document.body.textContent?.includes("gone from this note")).toBe(expected < 0);
+  // Whoever types on without looking does so in the text.
+  await Promise.resolve();
+  expect(view.hasFocus).toBe(expected < 0);
   view.destroy();
 });

@@ -1,4 +1,5 @@
 import { EditorView as View, ViewPlugin, type ViewUpdate, WidgetType } from "@codemirror/view";
+import { copyTextAction } from "../../kit/copy-text-action";
 import { showToast } from "../../kit/toast";
 import { writtenElsewhere } from "../note-editor/own-line";
 import { installFocusKeeper } from "./focus-keeper";
@@ -15,6 +16,8 @@ export function lasting(widget: WritableWidget): WidgetType {
 export interface WritableWidget extends WidgetType {
   /** A sentence. */
   readonly whereWordsAre?: string;
+  /** The words themselves, if they go with it. They are told of here, and nowhere else. */
+  takeWords?(element: HTMLElement): string;
 }
 
 class LastingWidget extends WidgetType {
@@ -105,8 +108,9 @@ class WidgetKeeper {
   private focused: HTMLElement | null = null;
   private inUse: HTMLElement | null = null;
   private isFromOthers = false;
+  private inUseAt = 0;
   /** What others have removed while somebody was writing in it. */
-  private lost: WritableWidget | null = null;
+  private lost: { readonly whereWordsAre: string; readonly words: string } | null = null;
 
   constructor(private readonly view: View) {
     this.stopKeepingFocus = installFocusKeeper(view.contentDOM, (child): child is HTMLElement =>
@@ -131,15 +135,21 @@ class WidgetKeeper {
         ends: [changes.mapPos(to, -1), changes.mapPos(to, 1)],
       });
     }
+    this.inUseAt = places.find(({ element }) => element === this.inUse)?.starts[0] ?? 0;
     this.places = places.sort((a, b) => Number(b.element === this.inUse) - Number(a.element === this.inUse));
   }
 
   /** The text is drawn now. An element within a line may have been moved to another one, which ends the typing in it. */
   docViewUpdate(): void {
     if (this.lost) {
-      const { whereWordsAre = "" } = this.lost;
+      const { whereWordsAre, words } = this.lost;
       this.lost = null;
-      showToast({ message: `What you were writing in is gone from this note. ${whereWordsAre}`.trim(), duration: 0 });
+      showToast({
+        message: `What you were writing in is gone from this note. ${whereWordsAre}`.trim(),
+        ...(words && { action: copyTextAction(() => words) }),
+        duration: 0,
+      });
+      queueMicrotask(() => this.goOnAt(this.inUseAt));
     }
     const { focused } = this;
     this.focused = null;
@@ -176,13 +186,28 @@ class WidgetKeeper {
 
   isTakenOver(element: HTMLElement): boolean {
     if (this.takenOver.delete(element)) return true;
-    if (this.isFromOthers && element === this.inUse) this.lost = this.drawn.get(element)?.content ?? null;
+    const content = this.drawn.get(element)?.content;
+    if (this.isFromOthers && element === this.inUse && content) {
+      this.lost = { whereWordsAre: content.whereWordsAre ?? "", words: content.takeWords?.(element) ?? "" };
+    }
     this.drawn.delete(element);
     return false;
   }
 
   destroy(): void {
     this.stopKeepingFocus();
+  }
+
+  /** Whoever types on does so where the widget stood: the next words would go nowhere. */
+  private goOnAt(position: number): void {
+    const { view } = this;
+    const { activeElement, body } = view.contentDOM.ownerDocument;
+    if (!view.dom.isConnected || (activeElement && activeElement !== body)) return;
+    const { from, text } = view.state.doc.lineAt(Math.min(position, view.state.doc.length));
+    // Not right before the words that have moved up there.
+    const anchor = text !== "" && position === from && from > 0 ? from - 1 : position;
+    view.dispatch({ selection: { anchor } });
+    view.focus();
   }
 
   private findFocus(): void {

@@ -223,6 +223,14 @@ export class TableGrid {
     if (this.session) this.loseSession(this.session);
   }
 
+  /** The text of the cell in which somebody writes, for whoever tells that the table is gone. */
+  takeTypedText(): string {
+    const { session } = this;
+    if (!session) return "";
+    session.saved = textOf(session.editor);
+    return session.saved;
+  }
+
   /** Ends the edit. The text goes into the note, or the one from before the edit comes back. */
   private finish(keepText = true): void {
     const { session } = this;

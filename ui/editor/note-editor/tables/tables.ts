@@ -34,6 +34,10 @@ class TableWidget extends WidgetType {
     return grid !== undefined;
   }
 
+  takeWords(element: HTMLElement): string {
+    return tableGridOf(element)?.takeTypedText() ?? "";
+  }
+
   override destroy(element: HTMLElement): void {
     tableGridOf(element)?.destroy();
   }
