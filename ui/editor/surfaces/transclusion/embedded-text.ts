@@ -150,7 +150,7 @@ export class EmbeddedText {
       wanted = mergeBodies(base, typed, text);
       this.known = text;
       // A blank before an anchor isn't kept, but a word is about to follow it.
-      if (snapshot.text !== text && typed.startsWith(text) && /^[ \t]+$/.test(typed.slice(text.length))) wanted = typed;
+      if (snapshot.text !== text) wanted += blankBehind(text, typed);
     }
 
     card.dataset.projectionState = resolution.status;
@@ -259,6 +259,12 @@ export class EmbeddedText {
       duration: 0,
     });
   }
+}
+
+/** The blank behind the last word that was typed, if the text ends with that word, whatever others wrote before it. */
+function blankBehind(text: string, typed: string): string {
+  const [, word, blank] = /(\S+)([ \t]+)$/.exec(typed) ?? [];
+  return word !== undefined && blank !== undefined && text.endsWith(word) ? blank : "";
 }
 
 /** The part without the blank that parts it from its anchor, behind which nobody means to write. */

@@ -62,3 +62,22 @@ it.each([
   editor.dispatch({ changes: { from: 2, to: 5, insert: "First" } });
   expect(card.follow({ ...place, reference: { title: "Plan", ...(heading && { heading }) } })).toBe(isSame);
 });
+
+it("keeps the blank behind a typed word before the mark of its block, while others write into the same one", async () => {
+  const { data, fs } = await openTestVault({ "Plan.md": "---\nid: plan\ntitle: Plan\n---\nbread ^food\n" });
+  installActiveDataLayer(data);
+  setNestedEditorExtensionsFactory(() => []);
+  const place = { hostNoteId: null, depth: 0, ancestors: [], linkPolicy: null, behavior: null };
+  const host = new EditorEmbedHost(openMarkedEditor("|", editorVault.of(data)));
+  const card = new TransclusionCard(host, { ...place, reference: { title: "Plan", blockId: "food" } });
+  onTestFinished(() => card.destroy());
+  document.body.append(card.element);
+  await expect.poll(() => card.element.textContent).toContain("bread");
+  const editor = EditorView.findFromDOM(card.element.querySelector<HTMLElement>(".cm-editor")!)!;
+  editor.dispatch({ changes: { from: 5, insert: " milk " } });
+  const read = async () => new TextDecoder().decode(await fs.read("Plan.md"));
+  await expect.poll(read).toContain("bread milk");
+  fs.put("Plan.md", (await read()).replace("bread", "good bread"));
+  await data.discoverExternalChanges();
+  await expect.poll(() => editor.state.doc.toString()).toBe("good bread milk ");
+});
