@@ -42,6 +42,17 @@ it("writes further values of a file that got its id with the first, also when no
   await data.shutdown();
 });
 
+it("offers the words that somebody typed into the cell of a note that is gone by now", async () => {
+  const { data } = await openTestVault({});
+  const view = { data, rowOf: () => undefined, keepPlaces: () => {}, refresh: () => {}, showToast: () => {} };
+  const editing = createEditingPart({ ...view, parts: { table: { redrawCell: () => {} } } } as unknown as SearchView);
+  await editing.commitCellValue("gone", "custom:Remark", "Two onions");
+  const toast = document.querySelector(".quimbel-toast");
+  expect(toast?.textContent).toMatch(/may have been deleted.*Copy text/);
+  toast?.remove();
+  await data.shutdown();
+});
+
 it("leaves a task open that is ticked and unticked while the disk is slow", async () => {
   const written: string[] = [];
   const view = {

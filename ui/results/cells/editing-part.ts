@@ -6,6 +6,7 @@ import type { PropertyEditorHost } from "../../editor/properties/contracts";
 import { followValueEditor } from "../../editor/properties/focused-control";
 import { createPropertyEditorHost } from "../../editor/properties/property-editor-host";
 import { showRecurrenceDialog } from "../../editor/properties/repeat-dialog";
+import { copyTextAction } from "../../kit/copy-text-action";
 import { claimFocus } from "../../kit/focus";
 import { openWhenLoaded } from "../../kit/keep-typing";
 import { showToast } from "../../kit/toast";
@@ -478,8 +479,13 @@ class Editing implements EditingPart {
     const write = (cell: UnsavedCell) =>
       this.write(id, key, value, { origin: view.originToken, before, undoes, onReplace, earlier: cell });
     new UnsavedCell({ noteId: id, name, value, before, error, data: view.data, write });
+    const isTextLost = error instanceof NoteGoneError && typeof value === "string" && value.trim() !== "";
+    // Its row goes with the note, and the words are nowhere else.
+    if (isTextLost) showToast({ message: reason, action: copyTextAction(() => value), duration: 0 });
     if (view.isDestroyed) return;
-    view.showToast(error instanceof NoteGoneError ? reason : `Save failed: ${reason}`, TOAST_FAILURE_MS);
+    if (!isTextLost) {
+      view.showToast(error instanceof NoteGoneError ? reason : `Save failed: ${reason}`, TOAST_FAILURE_MS);
+    }
     if (!(this.active?.id === id && this.active.key === key)) this.drawCell(id, key);
     // What the note really holds stands in the row again.
     view.refresh();
