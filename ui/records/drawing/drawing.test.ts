@@ -82,15 +82,16 @@ describe("scene files", () => {
     expect(elements.flatMap((element) => Object.values(element as object))).toEqual(shown);
   });
 
-  it("writes the same text for a scene with pictures, however often", () => {
+  it("writes the same text for a scene with pictures, however often, and for one of very many elements", async () => {
     const picture = { id: "a", dataURL: "data:image/png;base64,AA==" };
     const odd = { nested: { dataURL: "" }, dataURL: "data:,é\n", list: [1] };
     const both = { 'b"': { nested: { dataURL: "" }, ...picture, last: "é" }, c: odd };
     for (const files of [{}, { a: picture }, { a: picture, ...both }]) {
       for (const later of [{}, { later: { nested: [1] } }]) {
-        const scene = normalizeExcalidrawDocument({ elements: [ELEMENT], files, ...later });
+        const elements = Array.from({ length: Object.keys(files).length * 250 + 1 }, () => ELEMENT);
+        const scene = normalizeExcalidrawDocument({ elements, files, ...later });
         for (const _ of [1, 2]) {
-          expect(new TextDecoder().decode(encodeDrawingScene(scene))).toBe(JSON.stringify(scene, null, 2));
+          expect(new TextDecoder().decode(await encodeDrawingScene(scene))).toBe(JSON.stringify(scene, null, 2));
         }
       }
     }

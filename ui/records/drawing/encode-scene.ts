@@ -1,5 +1,6 @@
 import { encodeText } from "../../../shared/encode-text";
 import { isPlainObject, type PlainObject } from "../../../shared/json/values";
+import { inSlices } from "../../../shared/slices";
 import type { DrawingScene } from "./scene";
 
 // A large drawing is written again with every stroke. What hasn't changed in it is still the same object then, and
@@ -8,8 +9,15 @@ const texts = new WeakMap<object, string>();
 /** Nothing in such a text needs a sign more in JSON or a byte more in the file. */
 const PLAIN_TEXT = /^[\w:/;,+=.-]*$/;
 
+/** So many elements become bytes at once. */
+const ELEMENTS_AT_ONCE = 200;
+
 /** The file of a scene: JSON indented by two blanks. The objects in its lists must not change afterwards. */
-export function encodeDrawingScene(scene: DrawingScene): Uint8Array<ArrayBuffer> {
+export function encodeDrawingScene(scene: DrawingScene): Promise<Uint8Array<ArrayBuffer>> {
+  return inSlices(encodingSteps(scene));
+}
+
+function* encodingSteps(scene: DrawingScene): Generator<void, Uint8Array<ArrayBuffer>> {
   const file = new FileText();
   let before = "{";
   for (const [name, value] of Object.entries(scene)) {
@@ -17,13 +25,19 @@ export function encodeDrawingScene(scene: DrawingScene): Uint8Array<ArrayBuffer>
     file.add(`${before}\n  ${JSON.stringify(name)}: `);
     before = ",";
     if (value === scene.elements && scene.elements.length > 0) {
-      file.add(`[\n    ${scene.elements.map(elementText).join(",\n    ")}\n  ]`);
+      for (let from = 0; from < scene.elements.length; from += ELEMENTS_AT_ONCE) {
+        const texts = scene.elements.slice(from, from + ELEMENTS_AT_ONCE).map(elementText);
+        file.add(`${from === 0 ? "[" : ","}\n    ${texts.join(",\n    ")}`);
+        file.settle();
+        yield;
+      }
+      file.add("\n  ]");
     } else if (value === scene.files && Object.keys(scene.files).length > 0) {
-      addPictures(file, scene.files);
+      yield* addPictures(file, scene.files);
     } else file.add(indented(value, "  "));
   }
   file.add("\n}");
-  return file.encode();
+  return yield* file.encode();
 }
 
 function elementText(element: unknown): string {
@@ -36,7 +50,7 @@ function elementText(element: unknown): string {
   return text;
 }
 
-function addPictures(file: FileText, pictures: Readonly<PlainObject>): void {
+function* addPictures(file: FileText, pictures: Readonly<PlainObject>): Generator<void, void> {
   let before = "{";
   for (const [id, picture] of Object.entries(pictures)) {
     file.add(`${before}\n    ${JSON.stringify(id)}: `);
@@ -51,6 +65,7 @@ function addPictures(file: FileText, pictures: Readonly<PlainObject>): void {
       file.addPlain(data);
       file.add(end);
     } else file.add(indented(picture, "    "));
+    yield;
   }
   file.add("\n  }");
 }
@@ -73,7 +88,7 @@ class FileText {
     this.parts.push(text);
   }
 
-  encode(): Uint8Array<ArrayBuffer> {
+  *encode(): Generator<void, Uint8Array<ArrayBuffer>> {
     this.settle();
     const bytes = new Uint8Array(this.parts.reduce((size, part) => size + part.length, 0));
     const encoder = new TextEncoder();
@@ -82,11 +97,13 @@ class FileText {
       if (typeof part === "string") encoder.encodeInto(part, bytes.subarray(at));
       else bytes.set(part, at);
       at += part.length;
+      yield;
     }
     return bytes;
   }
 
-  private settle(): void {
+  /** What was added until now is done with. */
+  settle(): void {
     if (this.text !== "") this.parts.push(encodeText(this.text));
     this.text = "";
   }

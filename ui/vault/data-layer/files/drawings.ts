@@ -75,7 +75,7 @@ async function createDrawing(
   data: DataLayerInternals,
   { title, subdir, scene, tags, private: isPrivate }: DrawingInput,
 ): Promise<string> {
-  const bytes = encodeDrawingScene(normalizeExcalidrawDocument(scene ?? {}));
+  const bytes = await encodeDrawingScene(normalizeExcalidrawDocument(scene ?? {}));
   const fields = { title, ...(tags?.length && { tags: [...tags] }), ...(isPrivate && { private: true }) };
   const id = await data.create("drawing", fields, "", subdir);
   const wanted = data._drawingPathOf(requireNote(data, id));
@@ -171,7 +171,7 @@ async function saveScene(
   // Few drawings show files, and some are too long to be read at each stroke.
   const showsFiles = next.elements.some((element) => readDrawingCardElement(element)?.target.kind === "asset");
   const before = showsFiles ? await readOrNull(data.fs, path) : null;
-  const written = await runs.write(path, encodeDrawingScene(next), source, keep, { isStill });
+  const written = await runs.write(path, await encodeDrawingScene(next), source, keep, { isStill });
   if (showsFiles) data._takeOwnText(noteId, "drawing", new TextDecoder().decode(before ?? undefined), { by: source });
   return written;
 }
