@@ -168,3 +168,12 @@ function withoutLinesOf(base: string, typed: string): string {
 function startsLine(before: string): boolean {
   return before === "" || before.endsWith("\n");
 }
+
+/**
+ * The blank behind the last word that somebody typed, where a text ends with that word and has lost the blank: it isn't
+ * kept before an anchor, but the next word is about to follow it.
+ */
+export function blankBehind(text: string, typed: string): string {
+  const [, word, blank] = /(\S+)([ \t]+)$/.exec(typed) ?? [];
+  return word !== undefined && blank !== undefined && text.endsWith(word) ? blank : "";
+}

@@ -63,6 +63,13 @@ it("follows the note, and only where its own block changed", async () => {
   expect(surface.text.trimEnd()).toBe("# Bold");
 });
 
+it("keeps the blank behind the word that was just typed while others write before it", async () => {
+  const { note, surface } = await bind("# Old <!--mm:ab-->\n");
+  surface.type("# Old sea ");
+  note.replaceRange(2, 2, "Very ");
+  expect(surface.text).toBe("# Very Old sea ");
+});
+
 it("tells when the block is gone, keeps the words, and finds it again", async () => {
   const { note, surface, binding, onLost } = await bind("# Old <!--mm:ab-->\n");
   note.replaceBody("other");

@@ -7,6 +7,7 @@ import type {
 } from "../../editor/surfaces/projection/contracts";
 import { openNoteProjection } from "../../editor/surfaces/projection/open-projection";
 import type { NoteBodyHistory } from "../../note-session/lease";
+import { blankBehind } from "../../note-session/merge-bodies";
 
 /** A small editor that shows one block of a note. Its caret stays between the same words when it gets another text. */
 export interface BlockTextSurface {
@@ -153,7 +154,7 @@ class Binding implements BlockTextBinding {
     const range = { from, to, lineStart, lineEnd };
     this.isApplying = true;
     try {
-      surface.setText(text, { source: "projection", noteId, blockId, mode: this.mode, range, readOnly });
+      surface.setText(text + blankBehind(text, shown ?? ""), { source: "projection", noteId, blockId, mode: this.mode, range, readOnly });
     } finally {
       this.isApplying = false;
     }

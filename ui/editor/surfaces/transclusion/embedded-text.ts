@@ -8,7 +8,7 @@ import { showToast } from "../../../kit/toast";
 import { diffTextToEdits } from "../../../note/text/diff-text";
 import { classifyAcquisitionError } from "../../../note-session/classify-error";
 import { NoteSessionAcquisitionError } from "../../../note-session/errors";
-import { mergeBodies } from "../../../note-session/merge-bodies";
+import { blankBehind, mergeBodies } from "../../../note-session/merge-bodies";
 import type { TransclusionTarget } from "../../kit/images/image-markup";
 import { programmaticChange } from "../../kit/read-only";
 import { documentText } from "../../kit/structure/document-text";
@@ -259,12 +259,6 @@ export class EmbeddedText {
       duration: 0,
     });
   }
-}
-
-/** The blank behind the last word that was typed, if the text ends with that word, whatever others wrote before it. */
-function blankBehind(text: string, typed: string): string {
-  const [, word, blank] = /(\S+)([ \t]+)$/.exec(typed) ?? [];
-  return word !== undefined && blank !== undefined && text.endsWith(word) ? blank : "";
 }
 
 /** The part without the blank that parts it from its anchor, behind which nobody means to write. */
