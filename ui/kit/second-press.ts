@@ -27,6 +27,8 @@ const DANGER = ".kit-button--danger, .kit-menu-item--danger:focus";
 const TOGETHER_MS = 500;
 /** How far a hand moves between them, in pixels. */
 const NEAR = 6;
+/** A menu may lead through others to a dialog. */
+const KNOWN_OPENERS = 4;
 
 /**
  * Many people press everything twice, by pointer and by key. The second press counts only for what the first was meant for:
@@ -37,8 +39,8 @@ export function keepSecondPress(): () => void {
   const options = { capture: true, signal: listening.signal };
   let clicked: Click | null = null;
   let keyed: KeyPress | null = null;
-  /** All that was pressed, and gets the focus back from what it has opened. */
-  const openers = new WeakSet<Element>();
+  /** What was pressed last. It gets the focus back from what it has opened, and may be drawn anew by then. */
+  let openers: readonly string[] = [];
   /** The beginning of a press that may not count: whether it belongs to a double click is known a moment later. */
   let held: PointerEvent | null = null;
   /** What follows from a press that doesn't count, such as its click, doesn't count either. */
@@ -57,7 +59,7 @@ export function keepSecondPress(): () => void {
     held = button === 0 && clicked?.isFollowedBy(event) && !clicked.isMeantFor(control, target) ? event : null;
     if (held) event.stopImmediatePropagation();
     else clicked = control && new Click(control, event);
-    if (control) openers.add(control);
+    if (control) openers = [signOf(control), ...openers].slice(0, KNOWN_OPENERS);
   };
   const mouseDown = (event: MouseEvent) => {
     const begun = held;
@@ -85,7 +87,7 @@ export function keepSecondPress(): () => void {
     else if (keyed?.isFollowedBy(event) && !keyed.mayGoOnAt(target, repeat, openers)) refuse(event);
     else if (!repeat && isTrusted) {
       keyed = new KeyPress(target, event);
-      openers.add(target);
+      if (isPress(event)) openers = [signOf(target), ...openers].slice(0, KNOWN_OPENERS);
     }
   };
   // Words may also be pasted or spoken, and are followed by a press of their own.
@@ -193,7 +195,7 @@ class KeyPress {
    * Quick hands answer what they know. So only what a second press would harm is kept from it: a text that was opened, what
    * deletes, the next one of a list, and what would open again.
    */
-  mayGoOnAt(target: Element, isHeld: boolean, openers: WeakSet<Element>): boolean {
+  mayGoOnAt(target: Element, isHeld: boolean, openers: readonly string[]): boolean {
     const { element, press, page } = this;
     if (target.getAttribute(SECOND_PRESS) === "none") return false;
     if (target === element || press?.isSame(target)) return true;
@@ -214,7 +216,7 @@ class KeyPress {
     }
     // Whoever has written one title goes on to the next.
     if (!isGone || isField) return true;
-    return !openers.has(target) && (this.list === null || listOf(target) !== this.list);
+    return !openers.includes(signOf(target)) && (this.list === null || listOf(target) !== this.list);
   }
 }
 
@@ -240,6 +242,10 @@ function textOf(row: Element | null): string {
 
 function kindOf({ localName, classList }: Element): string {
   return `${localName}.${classList[0]}`;
+}
+
+function signOf(element: Element): string {
+  return `${kindOf(element)} ${nameOf(element)}`;
 }
 
 /** Steppers and counters say a number that changes with each press. */
