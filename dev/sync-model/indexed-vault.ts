@@ -77,8 +77,13 @@ export class IndexedVault implements SyncedVault {
     await this.do((data) => data.applySyncedPathChanges(changes));
   }
 
-  async planMove(move: PathMove, sources: readonly string[]): Promise<() => Promise<void>> {
-    return this.do((data) => data.planMoveIn([move], sources));
+  async planMove(
+    move: PathMove,
+    sources: readonly string[],
+    _?: readonly string[],
+    others?: ReadonlyMap<string, string>,
+  ): Promise<() => Promise<void>> {
+    return this.do((data) => data.planMoveIn([move], sources, others));
   }
 
   /** Why a file may not go to the others in these folders, as the index knows it. */

@@ -683,6 +683,29 @@ it.each<readonly [string, CopyStory]>([
   },
 );
 
+it("two pictures of one name that two people add to one note are each where they were put", async () => {
+  for (let seed = 1; seed <= 8; seed += 1) {
+    const friends = new Friends(guestSync, seed, true);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      one.disk.put(NOTE, "---\nid: n\n---\nfirst\n\nsecond\n\nthird\n");
+      for (let count = 0; count < 3; count += 1) await friends.rest();
+      const add = ({ disk }: ModelDevice, below: string, picture: string) => {
+        disk.put("F/party.png", picture);
+        disk.put(NOTE, disk.texts()[NOTE]!.replace(`${below}\n`, `${below}\n![[party.png]]\n`));
+      };
+      add(seed % 2 ? one : other, "first", "red");
+      add(guest, "third", "blue");
+      for (let count = 0; count < 3; count += 1) await friends.rest();
+      for (const { disk } of friends.devices) {
+        const texts = disk.texts();
+        const shown = [...texts[NOTE]!.matchAll(/!\[\[(.*)\]\]/g)].map(([, name]) => texts[`F/${name}`]);
+        expect(shown, `seed ${seed}`).toEqual(["red", "blue"]);
+      }
+    });
+  }
+});
+
 it("copies of notes from elsewhere in the vault reach the owner’s other computer, and stay deleted, however many they are", async () => {
   const friends = new Friends(guestSync, 1, true);
   await onStillPlatform(friends.scheduler, async () => {

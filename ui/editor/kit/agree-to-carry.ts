@@ -85,7 +85,8 @@ export async function whatPrivateMeans(
   if (others === null) return null;
   const text = `A ${state} note isn’t shared: ${others} will keep what they have of it, and ${rest}.`;
   const shown = await data.findFilesOnlyIn(noteId);
-  const ownFiles = isOwner ? [] : await Promise.all(shown.map((path) => data.isSecretFile(path).catch(() => true)));
+  // Nobody else has ever had those that are private already.
+  const ownFiles = await Promise.all(shown.map((path) => data.isSecretFile(path).catch(() => true)));
   const files = listNames(shown.filter((_, index) => !ownFiles[index]).map(fileNameOf));
   if (files === "") return text;
   return isOwner

@@ -47,9 +47,15 @@ export interface SyncedVault {
   /**
    * To be called before a file of this device alone gets another name, and in no turn: what `sources` say of it follows
    * with the answer, once the file has moved. What others have written goes on to mean the file that comes to the old name.
-   * Of a shared folder, `outside` are more of them that lie elsewhere in the vault, by their paths there.
+   * Of a shared folder, `outside` are more of them that lie elsewhere in the vault, by their paths there. `others` are texts of
+   * these files with links by the same name that others have written.
    */
-  planMove?(move: PathMove, sources: readonly string[], outside?: readonly string[]): Promise<() => Promise<void>>;
+  planMove?(
+    move: PathMove,
+    sources: readonly string[],
+    outside?: readonly string[],
+    others?: ReadonlyMap<string, string>,
+  ): Promise<() => Promise<void>>;
 }
 
 /**

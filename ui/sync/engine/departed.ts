@@ -1,5 +1,6 @@
 import { fileNameOf } from "../../../shared/fs/paths";
 import { keepLast } from "../../../shared/keep-last";
+import { diffLists } from "../../note/text/compare-lists";
 import { MOVE_WINDOW_MS, SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
@@ -83,6 +84,8 @@ export class Departed {
   private readonly numbers = new Map<string, string>();
   /** What notes said as they left, until words of others joined them. */
   private readonly sent = new Map<string, string>();
+  /** What came of notes from others, the latest first. */
+  private readonly ofOthers = new Map<string, readonly string[]>();
 
   loseSecret(path: string, at: number): void {
     this.secretsGone = [...this.secretsGone, { path, at }].slice(-MAX_KEPT);
@@ -98,10 +101,34 @@ export class Departed {
     keepLast(this.sent, file, new TextDecoder().decode(bytes), MAX_KEPT);
   }
 
+  /** What came of a note from others, for a while. */
+  keepOfOthers(file: string, bytes: Uint8Array): void {
+    if (bytes.length > SHORT_BYTES) return;
+    const texts = [new TextDecoder().decode(bytes), ...(this.ofOthers.get(file) ?? [])].slice(0, MAX_JOINED);
+    keepLast(this.ofOthers, file, texts, MAX_KEPT);
+  }
+
+  /**
+   * A text with the lines alone that others have written of those in which a note names a file. Null if nobody can tell them from
+   * those that were written here.
+   */
+  linesOfOthers(file: string, present: string, name: string): string | null {
+    const count = (text: string) => text.split("\n").filter((line) => namesFile(line, name)).length;
+    const all = count(present);
+    const isPart = (text: string) => count(text) > 0 && count(text) < all;
+    const [theirs = null] = (this.ofOthers.get(file) ?? []).filter(isPart).sort((a, b) => count(a) - count(b));
+    const sent = this.sent.get(file);
+    if (theirs !== null || sent === undefined || !isPart(sent)) return theirs;
+    // Theirs have come with the ones from here, which had left alone.
+    const lines = present.split("\n");
+    const differences = diffLists(sent.split("\n"), lines);
+    const isNew = (at: number) => differences.some(({ after: [from, length] }) => at >= from && at < from + length);
+    return lines.filter((line, at) => isNew(at) || !namesFile(line, name)).join("\n");
+  }
+
   /** Whether a file named another one as it left. */
   hasSent(file: string, name: string): boolean {
-    const text = this.sent.get(file);
-    return text !== undefined && (text.includes(name) || text.includes(encodeURI(name.toWellFormed())));
+    return namesFile(this.sent.get(file) ?? "", name);
   }
 
   contentBroughtTo(path: string, file: string): Uint8Array | null {
@@ -232,6 +259,11 @@ export class Departed {
   numberOf(noteId: string | null): string | null {
     return this.numbers.get(noteId ?? "") ?? null;
   }
+}
+
+/** Whether a text has the name of a file somewhere, as links write it. */
+export function namesFile(text: string, name: string): boolean {
+  return text.includes(name) || text.includes(encodeURI(name.toWellFormed()));
 }
 
 /** A file's name without what tells its kind. */

@@ -49,11 +49,24 @@ export async function stepAside(
   const sources = new Set([...writtenBeside(engine, file), ...(await writtenInShares(engine, file))]);
   sources.delete(from);
   const outside = engine.options.before?.writtenBeside(file);
-  const follow = await engine.vault.planMove?.({ from, to }, [...sources], outside);
+  const others = await linesOfOthers(engine, sources, file.name);
+  const follow = await engine.vault.planMove?.({ from, to }, [...sources], outside, others);
   if (!(await moveHere(engine, from, to))) return engine.lookNow([from, to]);
   await storeMoved(engine, entry, (present) => movedAside(present, to));
   await bringBeside(engine, from, to);
   await follow?.();
+}
+
+/** What others have written where these notes name a file: it goes on to mean theirs. */
+async function linesOfOthers({ departed, manifest, vault }: EngineInternals, notes: Iterable<string>, name: string) {
+  const others = new Map<string, string>();
+  for (const path of notes) {
+    const entry = isMarkdownPath(path) ? manifest.at(path) : undefined;
+    const text = entry && decodeUtf8((await readOrNull(vault.fs, path)) ?? new Uint8Array());
+    const theirs = text ? departed.linesOfOthers(entry.file, text, name) : null;
+    if (theirs !== null) others.set(path, theirs);
+  }
+  return others;
 }
 
 /**

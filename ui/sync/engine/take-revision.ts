@@ -113,8 +113,9 @@ const QUESTIONS: readonly Question[] = [
 
 export async function takeRevision(engine: EngineInternals, item: WaitingRevision): Promise<void> {
   const { received, opened } = item;
-  const { revId, bytes = null, meta } = opened?.kind === "opened" ? opened.revision : {};
+  const { path = "", revId, bytes = null, meta } = opened?.kind === "opened" ? opened.revision : {};
   if (bytes) engine.departed.keepRevision(meta!.file, revId!, meta!.contentHash);
+  if (bytes && isMarkdownPath(path)) engine.departed.keepOfOthers(meta!.file, bytes);
   if (engine.options.before && bytes) engine.departed.keepCome(meta!.file, bytes);
   if (bytes && engine.manifest.head(meta!.file)?.isWithdrawn && engine.remote.isByOwner(received))
     engine.departed.publishedAgain.set(meta!.file, meta!.createdAt);

@@ -27,6 +27,6 @@ export function createSyncedVault(
     },
     changed: (...args) => data.applySyncedPathChanges(...args),
     renamedOutside: (moves) => data.followFilesRenamedOutside(moves),
-    planMove: (move, sources) => data.planMoveIn([move], sources),
+    planMove: (move, sources, _, others) => data.planMoveIn([move], sources, others),
   };
 }

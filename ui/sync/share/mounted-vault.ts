@@ -124,11 +124,12 @@ export class MountedVault implements SyncedVault {
     { from, to }: PathMove,
     sources: readonly string[],
     outside: readonly string[] = [],
+    others: ReadonlyMap<string, string> = new Map(),
   ): Promise<() => Promise<void>> {
     const all = new Set([...sources.map((path) => this.outside(path)), ...outside]);
-    return (
-      (await this.vault.planMove?.({ from: this.outside(from), to: this.outside(to) }, [...all])) ?? (async () => {})
-    );
+    const move = { from: this.outside(from), to: this.outside(to) };
+    const theirs = new Map([...others].map(([path, text]) => [this.outside(path), text]));
+    return (await this.vault.planMove?.(move, [...all], [], theirs)) ?? (async () => {});
   }
 
   /** What the whole vault knows of the files from the time before they were shared. */

@@ -103,6 +103,8 @@ export interface ReferenceRepairEdit {
   readonly locator: string;
   readonly before: string;
   readonly after: string;
+  /** A text of others, whose own links by this name mean another file and stay. */
+  readonly others?: string;
 }
 
 /** What was found in a source, before the targets are looked up. */

@@ -5,6 +5,7 @@ import { rewritePropertyTexts } from "../../note/links/property-links";
 import type { WikilinkOccurrence } from "../../note/links/records";
 import { rewriteWikilinks } from "../../note/links/wikilinks";
 import { ownValue } from "../../note/properties/plain-data";
+import { diffLists, type ListDifference } from "../../note/text/compare-lists";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { DRAWING_CARD_KEY } from "../../records/drawing/constants";
 import { storedRegionImages } from "../../records/editor/regions";
@@ -23,16 +24,24 @@ export interface ReferenceTextEdit {
 
 /** The places of a body that the edits concern, in order. To be applied from the last to the first. */
 function referenceRepairTextEdits(body: string, edits: readonly ReferenceRepairEdit[]): ReferenceTextEdit[] {
-  const wanted = new Map<string, string>();
-  for (const { kind, locator, before, after } of edits) if (locator === "body") wanted.set(`${kind}\0${before}`, after);
+  const wanted = new Map<string, ReferenceRepairEdit>();
+  for (const edit of edits) if (edit.locator === "body") wanted.set(`${edit.kind}\0${edit.before}`, edit);
   // Links that share a definition share its address.
   const found = new Map<number, ReferenceTextEdit>();
   for (const { destination, kind, from, bindingSpec } of wanted.size > 0 ? extractLinkDestinations(body) : []) {
     const raw = writtenPath(destination, bindingSpec);
-    const insert = wanted.get(`${bodyLinkKind(destination, kind)}\0${raw}`);
-    if (insert !== undefined) found.set(from, { from, to: from + raw.length, insert });
+    const { after: insert, others } = wanted.get(`${bodyLinkKind(destination, kind)}\0${raw}`) ?? {};
+    if (insert === undefined || (others !== undefined && isInLineOf(others, body, from))) continue;
+    found.set(from, { from, to: from + raw.length, insert });
   }
   return [...found.values()].sort((a, b) => a.from - b.from);
+}
+
+/** Whether a place of a body is in a line that comes from another text. */
+function isInLineOf(text: string, body: string, position: number): boolean {
+  const line = body.slice(0, position).split("\n").length - 1;
+  const isNew = ({ after: [start, count] }: ListDifference) => line >= start && line < start + count;
+  return !diffLists(text.split("\n"), body.split("\n")).some(isNew);
 }
 
 /** The body with the edits made that belong to it. */

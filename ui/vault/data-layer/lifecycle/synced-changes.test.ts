@@ -210,13 +210,16 @@ it.each([
     const { data, fs } = await openTestVault(
       {
         "Own.md": noteText("own", "Own", body),
+        "Typed.md": noteText("typed", "Typed", ""),
         "Team/Secret.md": noteText("secret", "Secret", body).replace("---\n", "---\nprivate: true\n"),
         "Team/Shared.md": noteText("shared", "Shared", body),
         "pics/a.png": "mine",
       },
       { listSharedFolders: async () => ["Team"] },
     );
+    await data.applySyncedPathChanges([{ kind: "upsert", path: "Team/Shared.md" }]);
     const since = data.now();
+    await data.update("typed", {}, body);
     await fs.write("Late.md", new TextEncoder().encode(noteText("late", "Late", body)));
     await fs.write("Team/a.png", new TextEncoder().encode("theirs"));
     const path = "Team/a.png";
@@ -230,6 +233,7 @@ it.each([
     const exact = "![[pics/a.png]] ![](pics/a.png) ![[Team/a.png]]";
     await expect.poll(() => fs.texts()["Team/Secret.md"]).toContain(exact);
     await expect.poll(() => fs.texts()["Own.md"]).toContain(exact);
+    await expect.poll(() => fs.texts()["Typed.md"]).toContain(exact);
     // Others see the one, and the other may have been written for the new picture.
     for (const path of ["Team/Shared.md", "Late.md"]) expect(fs.texts()[path]).toContain(body);
     await data.shutdown();

@@ -148,9 +148,13 @@ export interface ReferenceRepairOperations {
   planRedirect(from: string, to: string): Promise<() => Promise<IndexChangeBatch>>;
   /**
    * The same of files that are about to move or to be copied, and only in the files at `paths`. Waits for no other references,
-   * and the answer for nothing but the turns of these files.
+   * and the answer for nothing but the turns of these files. `others` as in `SyncedVault.planMove`.
    */
-  planMoveIn(moves: readonly FileMove[], paths: readonly string[]): Promise<() => Promise<void>>;
+  planMoveIn(
+    moves: readonly FileMove[],
+    paths: readonly string[],
+    others?: ReadonlyMap<string, string>,
+  ): Promise<() => Promise<void>>;
   /** Tells what refers to files that somebody is about to delete. */
   previewFileDeletion(targets: readonly ReferenceTarget[]): Promise<FileDeletionPreview>;
 }

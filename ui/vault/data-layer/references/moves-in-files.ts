@@ -14,6 +14,7 @@ export async function planMoveIn(
   data: DataLayerInternals,
   moves: readonly FileMove[],
   paths: readonly string[],
+  others: ReadonlyMap<string, string> = new Map(),
 ): Promise<() => Promise<void>> {
   const references = data._referenceSources();
   const plans: ReferenceRepairPlan[] = [];
@@ -25,7 +26,9 @@ export async function planMoveIn(
       return null;
     });
     const plan = record && planReferenceRepair(record, moves);
-    if (plan && plan.edits.length > 0) plans.push(plan);
+    if (!plan || plan.edits.length === 0) continue;
+    const text = others.get(path);
+    plans.push(text === undefined ? plan : { ...plan, edits: plan.edits.map((edit) => ({ ...edit, others: text })) });
   }
   return async () => {
     if (plans.length === 0) return;

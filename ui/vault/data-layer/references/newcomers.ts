@@ -1,5 +1,6 @@
 import { messageOf } from "../../../../shared/error-message";
 import { fileNameOf, isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
+import { keepLast } from "../../../../shared/keep-last";
 import type { SyncedPathChange } from "../../../records/sync/synced-vault";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import { isWithheld } from "../../index/withheld";
@@ -17,11 +18,45 @@ interface Newcomer {
   readonly since: number;
 }
 
+/** By then, what was typed is in the note's file. */
+const SAVED_MS = 5000;
+/** So many notes that came last are remembered. */
+const MAX_ARRIVALS = 1000;
+
+/** Which notes sync has written since the vault was opened, and when. Everything else in them was written here. */
+class Arrivals {
+  private readonly notes = new Map<string, number>();
+
+  constructor(private readonly begunAt: number) {}
+
+  note(path: string, at: number): void {
+    keepLast(this.notes, path, at, MAX_ARRIVALS);
+  }
+
+  /** Whether nothing has come of a note since a time. False if nobody knows any more. */
+  hasNone(path: string, since: number): boolean {
+    return since >= this.begunAt && this.notes.size < MAX_ARRIVALS && !((this.notes.get(path) ?? 0) >= since);
+  }
+}
+
+const arrivals = new WeakMap<DataLayerInternals, Arrivals>();
+
+/** To be called when a vault opens, and whenever sync has written in it. */
+function arrivalsOf(data: DataLayerInternals): Arrivals {
+  const known = arrivals.get(data) ?? new Arrivals(data.now());
+  arrivals.set(data, known);
+  return known;
+}
+
 /**
  * Somebody else's picture may have the name of another one here, which notes show by that name alone. Those that only
  * their owner sees go on to show theirs. Never waits, since sync has the turns of the files.
  */
 export function keepFilesShown(data: DataLayerInternals, changes: readonly SyncedPathChange[]): void {
+  const arrived = arrivalsOf(data);
+  for (const change of changes) {
+    if (change.kind === "upsert" && isMarkdownPath(change.path)) arrived.note(change.path, data.now());
+  }
   const newcomers = changes.flatMap((change): Newcomer[] => {
     if (change.kind === "delete" || change.othersSince === undefined) return [];
     const path = change.kind === "move" ? change.to : change.path;
@@ -29,9 +64,12 @@ export function keepFilesShown(data: DataLayerInternals, changes: readonly Synce
     return [{ path, since: change.othersSince }];
   });
   if (newcomers.length === 0 || !data.workspace.isPersonal || !data.deps.listSharedFolders) return;
-  inLinkTurn(data, () => nameOwnFilesInFull(data, newcomers)).catch((error) =>
-    console.warn("Notes may show files of others that are called like theirs:", messageOf(error)),
-  );
+  const keep = () =>
+    inLinkTurn(data, () => nameOwnFilesInFull(data, newcomers)).catch((error) =>
+      console.warn("Notes may show files of others that are called like theirs:", messageOf(error)),
+    );
+  // Somebody may have shown theirs a moment ago, in a note that is yet to be saved.
+  void keep().then(() => setTimeout(keep, SAVED_MS));
 }
 
 async function nameOwnFilesInFull(data: DataLayerInternals, newcomers: readonly Newcomer[]): Promise<void> {
@@ -70,17 +108,17 @@ function vaultWithout(file: string, now: ReferenceResolutionContext): ReferenceR
 }
 
 /**
- * Whether a note is its owner's alone, and has stood still here since before the file was anywhere: what was written later,
- * maybe on another computer, may mean the file.
+ * Whether a note is its owner's alone, and nothing has come of it since before the file was anywhere: what was written later on
+ * another computer may mean the file.
  */
 function isOwnSince(
-  { index }: DataLayerInternals,
+  data: DataLayerInternals,
   { ownerPath }: ReferenceSource,
   folders: readonly string[],
   since: number,
 ): boolean {
-  const note = index.getNoteMetaByPath(ownerPath);
-  if (!note || note.lastModified >= since) return false;
+  const note = data.index.getNoteMetaByPath(ownerPath);
+  if (!note || (note.lastModified >= since && !arrivalsOf(data).hasNone(ownerPath, since))) return false;
   return isWithheld(note) || !folders.some((folder) => isInFolder(ownerPath, folder));
 }
 

@@ -102,7 +102,7 @@ export function referenceRepairOperations(data: DataLayerInternals): ReferenceRe
     dismissFileReferenceRepair: (recordId) => inTurn(() => records.dismiss(recordId)),
     _forgetReferencesOf: (noteId) => inTurn(() => records.forgetNote(noteId)),
     planRedirect: (from, to) => planRedirect(data, from, to),
-    planMoveIn: (moves, paths) => planMoveIn(data, moves, paths),
+    planMoveIn: (...args) => planMoveIn(data, ...args),
     previewFileDeletion: (targets) => previewFileDeletion(data, targets),
   };
 }
