@@ -154,7 +154,14 @@ class Binding implements BlockTextBinding {
     const range = { from, to, lineStart, lineEnd };
     this.isApplying = true;
     try {
-      surface.setText(text + blankBehind(text, shown ?? ""), { source: "projection", noteId, blockId, mode: this.mode, range, readOnly });
+      surface.setText(text + blankBehind(text, shown ?? ""), {
+        source: "projection",
+        noteId,
+        blockId,
+        mode: this.mode,
+        range,
+        readOnly,
+      });
     } finally {
       this.isApplying = false;
     }
