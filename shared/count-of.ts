@@ -3,6 +3,12 @@ export function countOf(count: number, noun: string, plural = `${noun}s`): strin
   return `${count.toLocaleString()} ${count === 1 ? noun : plural}`;
 }
 
+/** Names what a work on many has left out: "“Plan”", or "3 notes, among them “Plan”,". */
+export function nameOfRest(names: readonly string[], noun: string): string {
+  const first = `“${names[0] || "Untitled"}”`;
+  return names.length === 1 ? first : `${countOf(names.length, noun)}, among them ${first},`;
+}
+
 /** How far a work came before somebody ended it: "5 of 9 files, then stopped". `all` counts what was wanted. */
 export function countUntilStop(done: number, all: string): string {
   return `${done.toLocaleString()} of ${all}, then stopped`;

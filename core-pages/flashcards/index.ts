@@ -50,6 +50,7 @@ class FlashcardsPage {
   private readonly root = buildElement("div", { class: "flashcards-page" });
   private readonly leaving = new AbortController();
   private readonly saver: ReviewSaver;
+  private dismissProblem: () => void = () => {};
   private cards: readonly ListedCard[] = [];
   private view: "overview" | "review" | "summary" = "overview";
   private study: Study | null = null;
@@ -324,13 +325,18 @@ class FlashcardsPage {
   private saved(failed: boolean): void {
     // Whoever has left the page still has to know.
     if (this.isGone) {
-      if (failed) showToast({ message: this.saver.problem! });
+      if (failed || this.saver.problem === null) this.dismissProblem();
+      if (failed) this.dismissProblem = showToast({ message: this.saver.problem! });
     } else if (this.view === "summary") this.drawSummary();
     else if (this.view === "overview") this.drawOverview();
     else if (failed) {
       // The card that was answered may still be the last one that was shown: the next one loads.
       const shown = this.root.querySelector<HTMLElement>(".flashcard-study, .flashcards-loading");
       if (shown) this.drawReview(shown);
+    } else {
+      // What is saved by now is no problem. The answer that is being typed stays.
+      const told = this.root.querySelector(".flashcards-problem")?.parentElement;
+      told?.replaceWith(failedReviews(this.saver) ?? "");
     }
   }
 

@@ -340,7 +340,7 @@ class PropertyManager implements MountedTab {
           ? `${namesOf(result.stoppedRoutines)} could not follow: choose the property there again. `
           : "";
       const left = result.isComplete ? "" : ` Searches go on asking for “${key}”, too.`;
-      const message = (both + stopped + (describeRest(result) ?? "")).trim() + left;
+      const message = (both + stopped + (describeRest(result, data) ?? "")).trim() + left;
       if (message) showToast({ message, duration: 15_000 });
     });
   }

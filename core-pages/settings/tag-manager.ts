@@ -317,7 +317,7 @@ class TagManager implements MountedTab {
       const result = await withProgress(`Renaming “${tag}” to “${to}”`, (options) =>
         renameTag(data, notesToRenameIn(data, users), { from: tag, to }, options),
       );
-      const rest = describeRest(result);
+      const rest = describeRest(result, data);
       if (rest) showToast({ message: `${rest} Searches go on asking for “${tag}”, too.`, duration: 15_000 });
       else {
         await tags.removeTagFromRegistry(tag);

@@ -1,6 +1,8 @@
+import { nameOfRest } from "../../shared/count-of";
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton } from "../../ui/kit/controls";
 import type { ReviseNotesResult } from "../../ui/note-actions/vault-renames/revise-notes";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import "../../ui/editor/pane/rename-progress.css";
 
 /** Not before a person would wonder whether anything happens. */
@@ -45,9 +47,13 @@ export async function withProgress<T>(
 }
 
 /** What came of it, in a sentence; null when all went well. */
-export function describeRest({ changed, failedIds, reason, isStopped }: ReviseNotesResult): string | null {
+export function describeRest(
+  { changed, failedIds, reason, isStopped }: ReviseNotesResult,
+  data: Pick<VaultDataLayer, "getFile">,
+): string | null {
   const notes = (count: number) => `${count.toLocaleString()} ${count === 1 ? "note" : "notes"}`;
-  const rest = failedIds.length > 0 ? `${notes(failedIds.length)} could not be changed: ${reason}` : "";
+  const failed = failedIds.map((id) => data.getFile(id)?.title ?? "");
+  const rest = failed.length > 0 ? `${nameOfRest(failed, "note")} could not be changed: ${reason}` : "";
   if (isStopped) return `Stopped after ${notes(changed)}. The others are as they were. ${rest}`.trim();
   return rest || null;
 }

@@ -149,9 +149,9 @@ it.each([
   ["ordinary", "In “Plan”, everybody with whom “Team” is shared can read it."],
 ] as const)("says before a merge of a %s note what others get or lose", async (kind, question) => {
   const { data } = await openDiary(kind);
-  const merging = mergeOpenNote(data, "d");
+  const merging = mergeOpenNote(data, "d", () => {});
   expect(await answer("cancel")).toContain(question);
-  expect([await merging, data.getFile("p")?.private]).toEqual([null, undefined]);
+  expect([await merging, data.getFile("p")?.private]).toEqual([undefined, undefined]);
 });
 
 it.each(["note", "drawing", "canvas"])("makes a private %s of words of a private note", async (type) => {

@@ -1,5 +1,6 @@
 import type { EditorView } from "@codemirror/view";
-import { messageOf } from "../../shared/error-message";
+import { failureMessage, messageOf } from "../../shared/error-message";
+import { jsonEqual } from "../../shared/json/values";
 import { agreeToCarry } from "../editor/kit/agree-to-carry";
 import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insertion";
 import { linkInnerForNote } from "../editor/kit/block-links/link-text";
@@ -99,6 +100,14 @@ export function parseTaskLines(text: string): TaskLine[] {
   return tasks;
 }
 
+/** Tasks that were made of lines which still stand in their text, for another try. */
+const unlinked = new WeakMap<EditorView, readonly MadeTask[]>();
+
+interface MadeTask {
+  readonly line: TaskLine;
+  readonly id: string;
+}
+
 /** Makes a task of each line, and puts links to them in place of the lines. */
 export async function convertLinesToTasks(
   data: VaultDataLayer,
@@ -127,7 +136,15 @@ export async function convertLinesToTasks(
   // It would take the place of the selected lines.
   const handOverTyping = keepTyping();
   try {
-    const ids = await createTasks(data, tasks, { isPrivate: isPrivateNote(view.state), folder, textFor });
+    const { ids, error } = await createTasks(data, view, tasks, {
+      isPrivate: isPrivateNote(view.state),
+      folder,
+      textFor,
+    });
+    if (error !== undefined) {
+      if (ids.length > 0) offerTheRest(data, view, place.read(), `Created ${ids.length} of ${tasks.length} tasks`);
+      throw error;
+    }
     const made = await Promise.all(ids.map((id) => data.get(id)));
     const now = place.read();
     // Many tasks take a while, and the note may have been left.
@@ -153,6 +170,7 @@ export async function convertLinesToTasks(
       selection: { anchor: now.from + insert.length },
       userEvent: "move.convert-lines-to-tasks",
     });
+    unlinked.delete(view);
     const by = { sourceNoteId, source: "lines-to-tasks", isSealed: agreement.agreed === "locked" };
     whenLastStepUndone(view, () => {
       trashUntouched(data, made, by).catch((error: unknown) => {
@@ -171,30 +189,64 @@ export async function convertLinesToTasks(
   }
 }
 
+/** What is made already isn't made again. */
+function offerTheRest(data: VaultDataLayer, view: EditorView, range: TextRange | null, made: string): void {
+  const place = range && trackRange(view, range);
+  const release = () => {
+    if (view.dom.isConnected) place?.release();
+  };
+  const goOn = async () => {
+    const now = view.dom.isConnected ? place?.read() : null;
+    release();
+    try {
+      if (!now) throw new Error("They are no longer open.");
+      await convertLinesToTasks(data, { view, range: now });
+    } catch (error) {
+      showToast({ message: failureMessage("The lines could not be converted to tasks.", error) });
+    }
+  };
+  showToast({
+    message: `${made} before an error; the lines were left as they were.`,
+    action: { label: "Try again", onClick: () => void goOn() },
+    duration: 0,
+    onDismiss: ({ reason }) => reason !== "action" && release(),
+  });
+}
+
+interface NewTasks {
+  readonly isPrivate: boolean;
+  readonly folder: string;
+  readonly textFor: (text: string) => Promise<string>;
+}
+
+/** Gives the tasks of the first lines, up to one that could not be made. */
 async function createTasks(
   data: VaultDataLayer,
+  view: EditorView,
   tasks: readonly TaskLine[],
-  {
-    isPrivate,
-    folder,
-    textFor,
-  }: { readonly isPrivate: boolean; readonly folder: string; readonly textFor: (text: string) => Promise<string> },
-): Promise<string[]> {
-  const ids: string[] = [];
+  { isPrivate, folder, textFor }: NewTasks,
+): Promise<{ readonly ids: readonly string[]; readonly error?: unknown }> {
+  const known = (unlinked.get(view) ?? []).filter(({ id }) => data.getFile(id));
+  const made: MadeTask[] = [];
+  const idsOf = () => made.map(({ id }) => id);
   const shared = { priority: DEFAULT_PRIORITY, due: localDateKey(Date.now()), ...(isPrivate && { private: true }) };
-  for (const { title, tags, done, text = "" } of tasks) {
+  for (const line of tasks) {
+    const { title, tags, done, text = "" } = line;
     const status = done ? "done" : "todo";
     const fields = { title, status, ...shared, ...(tags.length > 0 && { tags: [...tags] }) };
     try {
-      ids.push(await data.create("task", fields, await textFor(text), folder));
+      const before = known.findIndex((task) => isSameTask(task.line, line));
+      const [task] = before < 0 ? [] : known.splice(before, 1);
+      made.push({ line, id: task?.id ?? (await data.create("task", fields, await textFor(text), folder)) });
     } catch (error) {
-      if (ids.length > 0) {
-        showToast({
-          message: `Created ${ids.length} of ${tasks.length} tasks before an error; the lines were left as they were.`,
-        });
-      }
-      throw error;
+      unlinked.set(view, [...made, ...known]);
+      return { ids: idsOf(), error };
     }
   }
-  return ids;
+  unlinked.set(view, made);
+  return { ids: idsOf() };
+}
+
+function isSameTask({ index: _, ...one }: TaskLine, { index: __, ...other }: TaskLine): boolean {
+  return jsonEqual(one, other);
 }

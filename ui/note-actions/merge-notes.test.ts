@@ -290,6 +290,8 @@ it("keeps a note that goes on being written while it is merged", async () => {
   };
   await expect(mergeNotes({ data, sourceId: "a", targetId: "b" })).rejects.toMatchObject({ mergeTargetSaved: true });
   expect(await text("a.md")).toContain("One two");
+  await mergeNotes({ data, sourceId: "a", targetId: "b" });
+  expect((await data.get("b"))?.content).toBe("One two\n");
 });
 
 it.each([

@@ -92,30 +92,16 @@ export async function mergeNotes({
   sourceId,
   targetId,
   agreed: given,
-}: MergeRequest): Promise<{ readonly targetTitle: string }> {
+}: MergeRequest): Promise<{ readonly targetTitle: string; readonly linkFailure?: string }> {
   if (!sourceId || !targetId || sourceId === targetId) throw new Error("Choose a different destination file.");
   const [source, target] = await Promise.all([data.get(sourceId), data.get(targetId)]);
   if (!source) throw new Error("The source file could not be found.");
   if (!target) throw new Error("The destination file could not be found.");
   if (![source, target].every(isMergeableNote)) throw new Error("Only note files can be merged.");
-  await data.keepPartsApart(sourceId, targetId);
-  const text = await readPresentText(data, sourceId);
-  const lost = data.guardLost(sourceId, targetId);
-  // The other note becomes as private with the same write.
-  const agreed = lost === "private" ? lost : (given ?? null);
-  const going = movedNote({ ...source, content: text }, target.frontmatter);
-  const { text: moved } = await data.carryText(going.content, {
-    from: sourceId,
-    to: targetId,
-    source: SOURCE,
-    agreed,
-  });
-  await data.reviseNote(targetId, SOURCE, (body, frontmatter) => ({
-    body: joinNotes(body, withoutEmbeds(data, moved, { of: targetId, in: sourceId }), (own, added) =>
-      joinBodies(data, own, withDefinitions(added, added, own), { of: sourceId, in: targetId }),
-    ),
-    fields: mergeNoteFields(frontmatter, going),
-  }));
+  const text =
+    (await goOnWith(data, sourceId, targetId)) ??
+    (await joinWords(data, { sourceId, targetId, source, target, agreed: given }));
+  const half = keyOf(data, sourceId);
   const deadBefore = new Set((await data.listUnresolvedLinks()).map(({ normalizedTarget }) => normalizedTarget));
   let leadOn: Awaited<ReturnType<VaultDataLayer["planRedirect"]>> | undefined;
   try {
@@ -128,14 +114,114 @@ export async function mergeNotes({
   } catch (error) {
     throw new SourceKeptError(messageOf(error));
   }
-  const ledOn = await leadOn?.();
-  const dead = (await data.listUnresolvedLinks()).filter(({ normalizedTarget }) => !deadBefore.has(normalizedTarget));
-  if (dead.length > 0)
-    await data.mendUnresolvedLinks(
-      dead.map(({ target: raw }) => ({ raw, targetId })),
-      ledOn,
-    );
-  return { targetTitle: mergeNoteTitle(target) };
+  halfMergesOf(data).delete(half);
+  const targetTitle = mergeNoteTitle(target);
+  try {
+    const ledOn = await leadOn?.();
+    const dead = (await data.listUnresolvedLinks()).filter(({ normalizedTarget }) => !deadBefore.has(normalizedTarget));
+    if (dead.length > 0) {
+      const mended = dead.map(({ target: raw }) => ({ raw, targetId }));
+      await data.mendUnresolvedLinks(mended, ledOn);
+    }
+  } catch (error) {
+    // The notes are merged all the same.
+    return { targetTitle, linkFailure: messageOf(error) };
+  }
+  return { targetTitle };
+}
+
+/** A merge whose words have arrived, while the first note could not go to the trash. */
+interface HalfMerge {
+  readonly targetId: string;
+  /** What the first note said then. */
+  readonly text: string;
+  /** The other note before, and since. */
+  readonly before: string;
+  readonly after: string;
+  /** What it got. */
+  readonly added: string;
+  readonly timesCooked: FrontmatterValue | undefined;
+}
+
+/** A file without an id gets one as it is merged. */
+function keyOf(data: VaultDataLayer, noteId: string): string {
+  return data.getFile(noteId)?.id ?? noteId;
+}
+
+/** By the first notes. */
+const halfMerges = new WeakMap<VaultDataLayer, Map<string, HalfMerge>>();
+
+function halfMergesOf(data: VaultDataLayer): Map<string, HalfMerge> {
+  const known = halfMerges.get(data) ?? new Map<string, HalfMerge>();
+  halfMerges.set(data, known);
+  return known;
+}
+
+/**
+ * What the first note says, where an earlier try has brought that over and only the rest is left to do. Null where it has to be
+ * brought: whoever has written there since wants the new words, and not the old ones as well.
+ */
+async function goOnWith(data: VaultDataLayer, sourceId: string, targetId: string): Promise<string | null> {
+  const half = halfMergesOf(data).get(keyOf(data, sourceId));
+  if (half?.targetId !== keyOf(data, targetId)) return null;
+  const { text, before, after, added, timesCooked } = half;
+  const isHeldBy = (body: string) => body === after || (added !== "" && body.includes(added));
+  if ((await readPresentText(data, sourceId)) === text && isHeldBy(await readPresentText(data, targetId))) return text;
+  await data.reviseNote(targetId, SOURCE, (body) =>
+    isHeldBy(body) ? { body: body === after ? before : body.replace(added, () => ""), fields: { timesCooked } } : null,
+  );
+  halfMergesOf(data).delete(keyOf(data, sourceId));
+  return null;
+}
+
+interface Joining {
+  readonly sourceId: string;
+  readonly targetId: string;
+  readonly source: NoteRecord;
+  readonly target: NoteRecord;
+  readonly agreed: WordGuard | null | undefined;
+}
+
+/** Writes the words of one note into the other, and gives them as they were. */
+async function joinWords(
+  data: VaultDataLayer,
+  { sourceId, targetId, source, target, agreed: given }: Joining,
+): Promise<string> {
+  await data.keepPartsApart(sourceId, targetId);
+  const text = await readPresentText(data, sourceId);
+  const lost = data.guardLost(sourceId, targetId);
+  // The other note becomes as private with the same write.
+  const agreed = lost === "private" ? lost : (given ?? null);
+  const going = movedNote({ ...source, content: text }, target.frontmatter);
+  const { text: moved } = await data.carryText(going.content, {
+    from: sourceId,
+    to: targetId,
+    source: SOURCE,
+    agreed,
+  });
+  let [before, added] = ["", ""];
+  let timesCooked: FrontmatterValue | undefined;
+  await data.reviseNote(targetId, SOURCE, (body, frontmatter) => {
+    before = body;
+    timesCooked = frontmatter["timesCooked"];
+    return {
+      body: joinNotes(body, withoutEmbeds(data, moved, { of: targetId, in: sourceId }), (own, words) => {
+        added = withDefinitions(words, words, own).trim();
+        return joinBodies(data, own, added, { of: sourceId, in: targetId });
+      }),
+      fields: mergeNoteFields(frontmatter, going),
+    };
+  });
+  const after = await readPresentText(data, targetId);
+  halfMergesOf(data).set(keyOf(data, sourceId), {
+    targetId: keyOf(data, targetId),
+    text,
+    before,
+    after,
+    added,
+    timesCooked,
+  });
+  return text;
 }
 
 /** With what is being typed, and what another program has just written. */
@@ -184,12 +270,16 @@ function joinBodies(data: VaultDataLayer, body: string, added: string, embedded:
   return appendMergedBody(before!, added) + (rest === "" ? "" : `\n${rest}`);
 }
 
-/** Asks for a destination and merges the note into it. Gives the destination's id, or null when nothing was merged. */
-export async function mergeOpenNote(data: VaultDataLayer, sourceId: string): Promise<string | null> {
+/** Asks for a destination and merges the note into it. `onMerged` hears of the destination, also after another try. */
+export async function mergeOpenNote(
+  data: VaultDataLayer,
+  sourceId: string,
+  onMerged: (targetId: string) => void,
+): Promise<void> {
   const source = data.getFile(sourceId);
-  if (!source) return null;
+  if (!source) return;
   const target = await chooseMergeTarget(source, data.listFiles());
-  if (!target) return null;
+  if (!target) return;
   const targetTitle = mergeNoteTitle(target);
   const place = { folder: target.subdir, private: true };
   const agreed = data.guardLost(sourceId, source.private ? place : target.id);
@@ -210,21 +300,26 @@ export async function mergeOpenNote(data: VaultDataLayer, sourceId: string): Pro
     danger: true,
     careful: changes.some(Boolean),
   });
-  if (!isSure) return null;
+  if (!isSure) return;
+  await mergeAndTell({ data, sourceId, targetId: target.id, agreed }, onMerged);
+}
+
+async function mergeAndTell(request: MergeRequest, onMerged: (targetId: string) => void): Promise<void> {
   try {
-    await mergeNotes({ data, sourceId, targetId: target.id, agreed });
+    const { targetTitle, linkFailure } = await mergeNotes(request);
+    const links = linkFailure ? ` Not every link leads there yet. ${linkFailure}` : "";
+    showToast({ message: `Merged into “${targetTitle}”; the original is in Trash.${links}` });
+    onMerged(request.targetId);
   } catch (error) {
-    showToast({
-      message:
-        error instanceof SourceKeptError
-          ? "The destination was updated, but the original could not be moved to Trash."
-          : `Could not merge files: ${messageOf(error)}`,
-      ...(error instanceof SourceKeptError && { detail: { label: "Why?", text: error.message } }),
-    });
-    return null;
+    if (error instanceof SourceKeptError) {
+      showToast({
+        message: "The destination was updated, but the original could not be moved to Trash.",
+        detail: { label: "Why?", text: error.message },
+        action: { label: "Try again", onClick: () => void mergeAndTell(request, onMerged) },
+        duration: 0,
+      });
+    } else showToast({ message: `Could not merge files: ${messageOf(error)}` });
   }
-  showToast({ message: `Merged into “${targetTitle}”; the original is in Trash.` });
-  return target.id;
 }
 
 /** Says who can read the words of a note in the other one, and has only that. */

@@ -1,6 +1,12 @@
+// @vitest-environment happy-dom
+import type { EditorView } from "@codemirror/view";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { folderOf } from "../../shared/fs/paths";
+import { editorSourceNoteId, editorVault } from "../editor/kit/state-values";
+import { openMarkedEditor } from "../editor/kit/test-editor";
 import { noteText, openTestVault, type TestVault } from "../vault/data-layer/test-vault";
+import { convertLinesToTasks } from "./lines-to-tasks";
+import { mergeNotes } from "./merge-notes";
 
 const PLAN = noteText("plan", "Plan", "moved");
 const CLASH = { "Plan.md": PLAN, "Links.md": "[[Plan]]", "Work/Plan.md": noteText("old", "Plan", "was there") };
@@ -25,9 +31,27 @@ const restore: Action["run"] = async ({ data }) => {
   return true;
 };
 
+const merge: Action["run"] = async ({ data }) => {
+  if (data.getFile("plan")) await mergeNotes({ data, sourceId: "plan", targetId: "old" });
+  return true;
+};
+
+const LINES = "- Call Ann\n- Write Bob\n- See Cleo";
+const editors = new WeakMap<TestVault, EditorView>();
+
+const makeTasks: Action["run"] = async (vault) => {
+  const { data } = vault;
+  const view = editors.get(vault) ?? openMarkedEditor(LINES, editorSourceNoteId.of("plan"), editorVault.of(data));
+  editors.set(vault, view);
+  await convertLinesToTasks(data, { view, range: { from: 0, to: view.state.doc.length } });
+  return true;
+};
+
 const ACTIONS: Readonly<Record<string, Action>> = {
   "replacing a note while another is moved": { files: CLASH, run: move("replace"), isAllOrNothing: true },
   "moving a note beside one of its name": { files: CLASH, run: move("keep-both"), isAllOrNothing: true },
+  "merging notes": { files: CLASH, run: merge },
+  "making tasks of lines": { files: { "Plan.md": noteText("plan", "Plan", LINES) }, run: makeTasks },
   "bringing a note back from the trash": {
     files: { "Plan.md": PLAN, "Plan.blocks.json": '{"blocks":{}}', "Links.md": "[[Plan]]" },
     prepare: ({ data }) => data.delete_("plan"),

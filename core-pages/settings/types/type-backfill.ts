@@ -1,4 +1,4 @@
-import { countOf } from "../../../shared/count-of";
+import { countOf, nameOfRest } from "../../../shared/count-of";
 import {
   type BackfillPreview,
   type BackfillRunResult,
@@ -102,10 +102,12 @@ function reportBackfillResult(
   ports: BackfillPorts,
 ): void {
   const undone = conflicted + failed;
+  // Whoever stops it leaves others, too.
+  const names = cancelled ? [] : unresolvedIds.map((id) => ports.data.getFile(id)?.title ?? "");
   const told = [
     `${cancelled ? "Stopped. " : ""}${committed === 0 ? "No note was changed" : `Added to ${countOf(committed, "note")}`}.`,
     skipped > 0 && `${countOf(skipped, "note")} had them already.`,
-    undone > 0 && `${countOf(undone, "note")} could not be changed.`,
+    undone > 0 && `${names.length > 0 ? nameOfRest(names, "note") : countOf(undone, "note")} could not be changed.`,
   ];
   const retry = createButton({
     label: "Retry unresolved",

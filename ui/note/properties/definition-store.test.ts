@@ -215,7 +215,7 @@ it("gives all files the new value of a renamed choice, and passes over the one i
   vi.spyOn(console, "error").mockImplementation(() => {});
   const renaming = renameListOptionValues("mood", { High: "Great" }, data);
   expect(isRenamingOptions()).toBe(true);
-  expect(await renaming).toEqual({ changed: 3, failed: 1, reason: "No access" });
+  expect(await renaming).toEqual({ changed: 3, failed: ["C"], reason: "No access" });
   expect(isRenamingOptions()).toBe(false);
   fs.beforeStep = null;
   expect(data.listFiles().map(({ custom }) => custom?.["mood"])).toEqual([

@@ -4,6 +4,7 @@ import { heldName, ownValue, valueNamed } from "./plain-data";
 
 export interface OptionValueNote {
   readonly id: string;
+  readonly title: string;
   readonly custom?: Readonly<Record<string, unknown>> | null;
 }
 
@@ -34,8 +35,8 @@ export function withRenamedOptions(
 
 export interface OptionRenameResult {
   readonly changed: number;
-  /** Notes that couldn't be changed, and keep the old value. */
-  readonly failed: number;
+  /** The titles of notes that couldn't be changed, and keep the old value. */
+  readonly failed: readonly string[];
   /** Why the first of them couldn't. */
   readonly reason: string | null;
 }
@@ -51,10 +52,10 @@ export async function renameListOptionValues(
   renames: Readonly<Record<string, string>> | null | undefined,
   notes: OptionValueNotes,
 ): Promise<OptionRenameResult> {
-  if (!renames || Object.keys(renames).length === 0) return { changed: 0, failed: 0, reason: null };
+  if (!renames || Object.keys(renames).length === 0) return { changed: 0, failed: [], reason: null };
   const nextOf = (value: unknown) => withRenamedOptions(value, renames);
   let changed = 0;
-  let failed = 0;
+  const failed: string[] = [];
   let reason: string | null = null;
   const files = [...notes.listFiles()];
   running += 1;
@@ -71,7 +72,7 @@ export async function renameListOptionValues(
       });
       if (isChanged) changed += 1;
     } catch (error) {
-      failed += 1;
+      failed.push(meta.title);
       reason ??= messageOf(error);
     }
   }

@@ -378,8 +378,8 @@ export class PanelActions {
     const data = this.ports.vault();
     if (!data) return;
     const loading = import("../../note-actions/merge-notes");
-    const targetId = await openWhenLoaded(loading, ({ mergeOpenNote }) => mergeOpenNote(data, meta.id));
-    if (targetId) this.ports.shell.navigateToNote?.(targetId);
+    const open = (targetId: string) => this.ports.shell.navigateToNote?.(targetId);
+    await openWhenLoaded(loading, ({ mergeOpenNote }) => mergeOpenNote(data, meta.id, open));
   }
 
   /** Shows and changes the tags of several notes. */

@@ -1,3 +1,4 @@
+import { nameOfRest } from "../../../../shared/count-of";
 import { asPlainObject, isPlainObject } from "../../../../shared/json/values";
 import { showToast } from "../../../kit/toast";
 import { listOptionsOf } from "../../../note/properties/list-options";
@@ -30,10 +31,9 @@ export async function followOptionRenames(
   const unfinished = unfinishedRenames(store);
   const id = unfinished.add({ key, renames });
   const { failed, reason } = await renameListOptionValues(key, renames, data);
-  if (failed > 0) {
-    const notes =
-      failed === 1 ? "1 note could not be changed and keeps" : `${failed} notes could not be changed and keep`;
-    const message = `${notes} the old option, and so do searches that ask for it: ${reason}`;
+  if (failed.length > 0) {
+    const keep = failed.length === 1 ? "keeps" : "keep";
+    const message = `${nameOfRest(failed, "note")} could not be changed and ${keep} the old option, and so do searches that ask for it: ${reason}`;
     showToast({ message, duration: 15_000 });
   } else {
     const names = Object.entries(renames).map(([from, to]) => ({ from, to }));

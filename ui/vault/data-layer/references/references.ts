@@ -122,7 +122,11 @@ class VaultReferences {
     if (query.cached) {
       await service.load();
       service.startBackground();
-    } else await service.ensurePrepared();
+    } else {
+      // Nothing that was refused once, such as a merge on a full disk, may be refused for good.
+      await service.recover();
+      await service.ensurePrepared();
+    }
     assertWorkspace();
     this.lookAtOpenViews(service);
     // Whoever shows the answer asks again with each change.
