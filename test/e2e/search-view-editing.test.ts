@@ -402,3 +402,32 @@ it("shows in its cell what could not be written, until it can", async () => {
   await file("Plan.md").toMatch(/Hours: 7[\s\S]*Whole again/);
   await retry.waitFor({ state: "detached" });
 });
+
+it("moves tasks by their handles, and shows the cell that the keys come to, also while a table is moved sideways", async () => {
+  const task = (name: string) => `---\nid: ${name}\ntitle: Task ${name}\ntype: task\nstatus: todo\n---\n`;
+  const { page, cell } = await openTasks({ "x.md": task("x"), "y.md": task("y"), "z.md": task("z") });
+  await page.locator(".quimbel-search-table-scroll").evaluate((scroller) => scroller.scrollTo({ left: 200 }));
+  const titles = () => page.locator('.quimbel-search-data-row [data-col-key="title"]').allInnerTexts();
+  const [first = "", ...others] = await titles();
+  await cell("Task z", "title").hover();
+  const handle = page.locator(".quimbel-search-row-handle");
+  await handle.hover();
+  await page.mouse.down();
+  const top = await cell(first, "title").boundingBox();
+  await page.mouse.move(top!.x + 20, top!.y + 2, { steps: 5 });
+  await page.mouse.up();
+  await expect.poll(titles).toEqual(["Task z", first, ...others.filter((title) => title !== "Task z")]);
+
+  await cell("Task y", "Client").focus();
+  const isSeen = () =>
+    page.evaluate(() => {
+      const focused = document.activeElement!;
+      const { left, top: above, height } = focused.getBoundingClientRect();
+      return focused.contains(document.elementFromPoint(left + 2, above + height / 2));
+    });
+  for (const key of ["Film", "Trailer", "Stage", "status", "Hours", "tags", "title"]) {
+    await page.keyboard.press("ArrowLeft");
+    await page.locator(`td[data-col-key="${key}"]:focus`).waitFor();
+    expect(await isSeen(), key).toBe(true);
+  }
+});

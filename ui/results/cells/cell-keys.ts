@@ -153,6 +153,9 @@ function focusCell(view: SearchView, position: number, key: string | undefined):
   if (!cell) return false;
   if (!cell.hasAttribute("tabindex")) cell.tabIndex = -1;
   cell.focus();
-  cell.scrollIntoView({ block: "nearest", inline: "nearest" });
+  // Of a cell that is wider than the room beside the pinned ones, the beginning is read.
+  const pinned = Number.parseFloat(getComputedStyle(cell).scrollMarginLeft) || 0;
+  const room = (cell.closest(".quimbel-search-table-scroll")?.clientWidth ?? 0) - pinned;
+  cell.scrollIntoView({ block: "nearest", inline: cell.offsetWidth > room ? "start" : "nearest" });
   return true;
 }

@@ -74,6 +74,16 @@ export class EntryLine {
     return this.signature === signatureOf(columns, hasControlCell);
   }
 
+  /** Its cells keep their place where those of the header do. */
+  pinAsIn(header: HTMLTableSectionElement | null): void {
+    [...(this.body.rows[0]?.cells ?? [])].forEach((cell, at) => {
+      const above = header?.rows[0]?.cells[at];
+      const isPinned = above?.classList.contains("quimbel-search-cell-pinned") ?? false;
+      cell.classList.toggle("quimbel-search-cell-pinned", isPinned);
+      cell.style.left = isPinned && above ? above.style.left : "";
+    });
+  }
+
   /** After a render: whoever was typing goes on. */
   restoreFocus(): void {
     if (this.focused && document.activeElement === document.body) this.focused.focus({ preventScroll: true });

@@ -164,6 +164,7 @@ class NewRows implements NewRowPart {
       });
     }
     const { line } = this;
+    line.pinAsIn(table.tHead);
     table.append(line.body);
     // The table isn't in the page yet.
     queueMicrotask(() => line.restoreFocus());

@@ -58,7 +58,7 @@ function buildHeaderCell(view: SearchView, table: TableFrame, column: TableColum
     button,
   );
   if (align !== "left") cell.style.textAlign = align;
-  if (pinned) pinAt(cell, pinnedLeft + (table.showsControls ? CONTROL_WIDTH : 0));
+  if (pinned) pinAt(cell, table.showsControls ? CONTROL_WIDTH : 0, pinnedLeft);
   if (!view.isEditing) return cell;
   const handle = buildElement("span", {
     class: "quimbel-search-col-resize-handle",

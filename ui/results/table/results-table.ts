@@ -51,6 +51,8 @@ export class ResultsTable implements RowPainter, TableFrame {
   private readonly attachments: (() => void)[] = [];
   private readonly gutter: { refresh(): void; dispose(): void } | null;
   private rowHeight = FALLBACK_ROW_HEIGHT;
+  /** How much of their width the pinned columns have. */
+  private pinnedScale = 1;
   private isDisposed = false;
   /** How many rows are drawn beyond the view. Those in view are seen first, the others follow frame by frame. */
   private most = 0;
@@ -74,7 +76,7 @@ export class ResultsTable implements RowPainter, TableFrame {
     this.frame.append(this.scroller);
     if (parts.newRows.canCreate() && !parts.newRows.isOpen) this.frame.append(buildNewRowButton(view));
     container.append(this.frame);
-    this.layOutColumns();
+    this.fitPinned();
     this.measure();
     this.draw(false, FIRST_ROWS);
     void this.drawTheRest();
@@ -347,7 +349,7 @@ export class ResultsTable implements RowPainter, TableFrame {
   }
 
   private pin(cell: HTMLElement, { pinned, pinnedLeft = 0 }: TableColumn): void {
-    if (pinned) pinAt(cell, pinnedLeft + (this.hasControls ? CONTROL_WIDTH : 0));
+    if (pinned) pinAt(cell, this.hasControls ? CONTROL_WIDTH : 0, pinnedLeft);
   }
 
   // Groups
@@ -414,13 +416,15 @@ export class ResultsTable implements RowPainter, TableFrame {
   }
 
   private layOutColumns(): void {
+    const scale = this.pinnedScale;
+    const shownWidth = (shown: TableColumn) => widthOf(shown.entry, shown) * (shown.pinned ? scale : 1);
     const column = (key: string, width: number, grows = false) =>
       // The browser gives what is left to the one without a width. The least that it needs counts for the table's.
       buildElement("col", { "data-col-key": key, style: `${grows ? "min-width" : "width"}: ${width}px` });
     const growing = this.columns.filter((shown) => isGrowing(shown.entry, shown));
     this.columnGroup.replaceChildren(
       ...(this.hasControls ? [column("", CONTROL_WIDTH)] : []),
-      ...this.columns.map((shown) => column(shown.key, widthOf(shown.entry, shown), growing.includes(shown))),
+      ...this.columns.map((shown) => column(shown.key, shownWidth(shown), growing.includes(shown))),
       // Takes what is left where no other does, so that no column is wider than it was made.
       buildElement("col", {
         class: "quimbel-search-col-rest",
@@ -428,6 +432,23 @@ export class ResultsTable implements RowPainter, TableFrame {
       }),
     );
     this.sumWidths();
+  }
+
+  /** Where not all columns fit, the pinned ones leave half of the pane to the others, however wide they were made. */
+  private fitPinned(): void {
+    const widthOfAll = (columns: readonly TableColumn[]) =>
+      columns.reduce((sum, column) => sum + widthOf(column.entry, column), 0);
+    const pinned = widthOfAll(this.columns.filter((column) => column.pinned));
+    const before = this.hasControls ? CONTROL_WIDTH : 0;
+    const { clientWidth } = this.scroller;
+    const room = Math.floor(clientWidth / 2) - before;
+    const isTight = room > 0 && pinned > room && before + widthOfAll(this.columns) + this.addRoom() > clientWidth;
+    const scale = isTight ? room / pinned : 1;
+    if (scale === this.pinnedScale && this.columnGroup.childElementCount > 0) return;
+    this.pinnedScale = scale;
+    this.scroller.style.setProperty("--search-pinned-scale", `${scale}`);
+    this.scroller.style.setProperty("--search-pinned-width", `${pinned > 0 ? before + pinned * scale : 0}px`);
+    this.layOutColumns();
   }
 
   /** What the last cell of a row needs: where columns can be added, it has the button for it. */
@@ -501,7 +522,10 @@ export class ResultsTable implements RowPainter, TableFrame {
       if (target instanceof Node && target.contains(this.table)) this.draw(false);
     };
     document.addEventListener("scroll", scrolled, { capture: true, passive: true });
-    const resized = new ResizeObserver(() => this.draw(false));
+    const resized = new ResizeObserver(() => {
+      this.fitPinned();
+      this.draw(false);
+    });
     resized.observe(this.scroller);
     return () => {
       document.removeEventListener("scroll", scrolled, { capture: true });

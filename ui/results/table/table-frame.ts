@@ -18,8 +18,10 @@ export interface TableFrame {
 /** The width of the cell for handles, circles and boxes, in pixels. */
 export const CONTROL_WIDTH = 40;
 
-/** Keeps a cell where it is while the table moves sideways. */
-export function pinAt(cell: HTMLElement, left: number): void {
+/** Keeps a cell where it is while the table moves sideways. Columns before it may be shown narrower than they are. */
+export function pinAt(cell: HTMLElement, left: number, columnsBefore = 0): void {
   cell.classList.add("quimbel-search-cell-pinned");
-  cell.style.left = `${left}px`;
+  cell.style.left = columnsBefore
+    ? `calc(${left}px + ${columnsBefore}px * var(--search-pinned-scale, 1))`
+    : `${left}px`;
 }
