@@ -111,6 +111,12 @@ it("starts without a vault whose folder never answers, and opens another", async
   const refused = expect(host.open(folder("one"))).rejects.toThrow("That folder doesn't answer.");
   await pass();
   await refused;
+  // The open one may be its copy.
+  const isThere = host.hasRecent(identityForRoot(folder("one")));
+  await pass();
+  expect(await isThere).toBe(true);
+  fs.rmdirSync(folder("one"));
+  expect(await host.hasRecent(identityForRoot(path.join(base, "one")))).toBe(false);
   expect(await host.withIdentity(two.identity, (files) => files.stat(""))).toMatchObject({ kind: "dir" });
 });
 

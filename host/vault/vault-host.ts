@@ -2,6 +2,7 @@ import { createHash, randomUUID } from "node:crypto";
 import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import type { OpenReply, RecentVault, VaultSelection } from "../../shared/bridge/vault";
+import { isMissingEntryError, isVaultFolderGoneError } from "../../shared/fs/errors";
 import type { VaultWriterGrant } from "../../shared/fs/types";
 import type { Shell } from "../platform/ports";
 import { openDistantFiles } from "./distant-files";
@@ -166,13 +167,15 @@ export class VaultHost {
 
   /** Whether its folder can be opened where it was. */
   async hasRecent(identity: unknown): Promise<boolean> {
+    const root = await this.recentPath(identity).catch(() => null);
+    if (root === null) return false;
     try {
-      const root = await this.recentPath(identity);
       const files = await this.openFiles(root, { lastInode: this.recentVaults.get(String(identity))?.inode });
       files.close();
       return true;
-    } catch {
-      return false;
+    } catch (error) {
+      // A disk that doesn't answer may still have it, and nobody else gets what was typed there.
+      return !(isMissingEntryError(error) || isVaultFolderGoneError(error) || error instanceof TypeError);
     }
   }
 
