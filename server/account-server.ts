@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { SYNC_SOCKET_PATH } from "../shared/account/calls";
 import { messageOf } from "../shared/error-message";
-import { makeFolder } from "../shared/make-folder";
+import { makeFolder } from "../shared/fs/node/make-folder";
 import { inSlices } from "../shared/slices";
 import { BlobFiles } from "./blobs/blob-files";
 import { cleanUp } from "./cleanup";

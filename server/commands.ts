@@ -3,7 +3,7 @@ import { chmod, copyFile, link, mkdir, open, readdir } from "node:fs/promises";
 import path from "node:path";
 import { normalizeEmail } from "../shared/account/credentials";
 import { messageOf } from "../shared/error-message";
-import { makeFolder } from "../shared/make-folder";
+import { makeFolder } from "../shared/fs/node/make-folder";
 import { filesIn } from "./account-server";
 import { Vaults } from "./accounts/vaults";
 import { BlobFiles } from "./blobs/blob-files";

@@ -4,7 +4,7 @@ import { connect, createServer, type Server } from "node:net";
 import path from "node:path";
 import Database from "better-sqlite3";
 import { messageOf } from "../../shared/error-message";
-import { makeFolder } from "../../shared/make-folder";
+import { makeFolder } from "../../shared/fs/node/make-folder";
 import { Strangers } from "./strangers";
 
 export interface InstanceClaim {

@@ -92,7 +92,7 @@ it("has the keyboard where one looks, however a page is opened, moved, split off
   let before = "";
   for (const [name, expected, act] of steps) {
     // Nothing has taken it away since.
-    if (before) expect(await place(page), `before ${name}`).toBe(before);
+    if (before) await expect.poll(() => place(page), { message: `before ${name}` }).toBe(before);
     await act();
     await expect.poll(() => place(page), { message: name }).toBe(expected);
     before = expected;

@@ -118,10 +118,10 @@ it("deletes and restores by keys that follow each other at once", async () => {
   const { page } = application;
   const both = async () => [await application.read("Plan.md"), await application.read("Road.md")];
   await page.getByRole("treeitem", { name: "Plan" }).focus();
-  for (const key of ["Delete", "Enter"]) await page.keyboard.press(key);
+  for (const key of ["Delete", "Tab", "Enter"]) await page.keyboard.press(key);
   await expect.poll(both).toEqual([null, road]);
   await page.getByRole("treeitem", { name: "Road" }).focus();
-  for (const key of ["Delete", "Enter"]) await page.keyboard.press(key);
+  for (const key of ["Delete", "Tab", "Enter"]) await page.keyboard.press(key);
   await expect.poll(both).toEqual([null, null]);
 
   await page.locator('[data-nav="trash"]').click();
@@ -133,6 +133,10 @@ it("deletes and restores by keys that follow each other at once", async () => {
   await application.whileHostWaits(async () => {
     for (const key of ["Enter", "Enter"]) await page.keyboard.press(key);
   });
+  // The next one comes back only when it is asked for.
+  await page.locator('[aria-label="Select Plan"]:focus').waitFor();
+  expect(await both()).toEqual([null, road]);
+  await page.getByRole("button", { name: "Restore Plan" }).press("Enter");
   await expect.poll(both).toEqual([plan, road]);
 });
 

@@ -15,6 +15,8 @@ import { tabLook } from "./tab-look";
 
 /** How long a preview waits for the pointer to come back or to come in. */
 const DISMISS_AFTER_MS = 280;
+/** A note that was just opened moves its text, as what stands above it is drawn. */
+const SETTLING_FRAMES = 40;
 
 interface FloatView {
   readonly pane: FloatingPane;
@@ -249,12 +251,17 @@ export class FloatingPanes {
 
   /** One may also write on under a pane, or open a note that has its caret there. */
   private readonly caretMoved = (): void => {
-    if (this.frame || this.host.layout.floats.length === 0) return;
-    this.frame = requestAnimationFrame(() => {
-      this.frame = 0;
-      this.uncoverCaret();
-    });
+    if (this.host.layout.floats.length === 0) return;
+    cancelAnimationFrame(this.frame);
+    this.followCaret(SETTLING_FRAMES);
   };
+
+  private followCaret(frames: number): void {
+    this.frame = requestAnimationFrame(() => {
+      this.uncoverCaret();
+      if (frames > 1) this.followCaret(frames - 1);
+    });
+  }
 
   private uncoverCaret(): void {
     const line = document.activeElement?.closest(".app-frame") ? caretLine() : null;
