@@ -391,3 +391,24 @@ it("doesn't call back who went to another page while the note was being made", a
   await page.getByRole("button", { name: "Open", exact: true }).click();
   await expect.poll(() => page.title()).toBe("Pay rent — Quimbel");
 });
+
+it("covers no button of a dialog with the list below a field", async () => {
+  const { page, saved } = await visit({
+    ...Object.fromEntries(Array.from({ length: 9 }, (_, at) => [`${at}.md`, `---\ntags: [work${at}]\n---\n`])),
+  });
+  await page.keyboard.press("Alt+N");
+  await page.getByRole("textbox", { name: "Title" }).fill("Monday");
+  await page.getByRole("dialog").getByRole("combobox", { name: "Add tags" }).click();
+  await page.keyboard.type("wo");
+  await page.getByRole("option", { name: "work8" }).waitFor({ state: "attached" });
+  await page.getByRole("button", { name: "Create", exact: true }).click();
+  await saved("inbox/Monday.md").toMatch(/tags:\s+(- |\[)"?wo"?\]?\n/);
+
+  await page.getByRole("textbox", { name: "Note text" }).click();
+  await page.keyboard.press("Control+Alt+T");
+  await page.getByRole("dialog", { name: "Edit tags" }).waitFor();
+  await page.keyboard.type("work");
+  await page.getByRole("option", { name: "work8" }).waitFor({ state: "attached" });
+  await page.getByRole("button", { name: "Save", exact: true }).click();
+  await saved("inbox/Monday.md").toMatch(/wo"?(,|\n).*"?work"?\]?\n/);
+});

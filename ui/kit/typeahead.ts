@@ -1,5 +1,6 @@
 import { autocompleteMatchScore, rankBy, searchTerms, sumScores } from "./autocomplete-utils";
 import { buildElement } from "./build-element";
+import { makeRoomInDialog } from "./dialog-room";
 import { focusableElements } from "./focus";
 import "./typeahead.css";
 
@@ -99,6 +100,7 @@ export function createTypeahead<E extends TypeaheadEntry>(options: TypeaheadOpti
     );
     list.hidden = false;
     input.setAttribute("aria-expanded", "true");
+    makeRoomInDialog(container, list);
     activate(rows.length ? 0 : -1);
   }
 

@@ -1,3 +1,4 @@
+import { makeRoomInDialog } from "../../kit/dialog-room";
 import { editorServices } from "../kit/services";
 import { openFieldLayer } from "./field-layer";
 
@@ -7,6 +8,8 @@ export interface DropdownOptions {
   readonly minWidth: number;
   /** Less than this below the field, and the list opens above it if there is more room. */
   readonly minHeight: number;
+  /** What the element needs once it is filled, if it isn't yet. */
+  readonly height?: number;
   /** A press elsewhere, or Escape. */
   readonly onDismiss: (how: "press" | "escape") => void;
   /** The height that the element may take. */
@@ -28,6 +31,8 @@ export function openDropdown(options: DropdownOptions): Dropdown {
   const { field, element, onDismiss } = options;
   const release = editorServices().holdActiveNoteOpen?.(field, null);
   const leaveKeys = openFieldLayer(element, field, () => onDismiss("escape"));
+  /** The most that a dialog leaves above its buttons. */
+  let room: number | null = null;
   const listeners = new AbortController();
   const capture = { capture: true, signal: listeners.signal };
   document.body.append(element);
@@ -38,11 +43,17 @@ export function openDropdown(options: DropdownOptions): Dropdown {
     },
     capture,
   );
-  document.addEventListener("scroll", ({ target }) => !element.contains(target as Node) && place(), capture);
+  document.addEventListener("scroll", ({ target }) => !element.contains(target as Node) && follow(), capture);
   window.addEventListener("resize", place, capture);
   place();
 
   function place(): void {
+    if (!field.isConnected) return;
+    room = makeRoomInDialog(field, element, options.height);
+    follow();
+  }
+
+  function follow(): void {
     if (!field.isConnected) return;
     const { clientWidth, clientHeight } = document.documentElement;
     const viewport = { width: clientWidth || window.innerWidth, height: clientHeight || window.innerHeight };
@@ -51,8 +62,9 @@ export function openDropdown(options: DropdownOptions): Dropdown {
     element.style.left = `${box.left}px`;
     element.style.top = box.top === null ? "auto" : `${box.top}px`;
     element.style.bottom = box.bottom === null ? "auto" : `${box.bottom}px`;
-    element.style.maxHeight = `${box.maxHeight}px`;
-    options.onPlace?.(box.maxHeight);
+    const maxHeight = Math.min(box.maxHeight, room ?? box.maxHeight);
+    element.style.maxHeight = `${maxHeight}px`;
+    options.onPlace?.(maxHeight);
   }
 
   return {

@@ -229,6 +229,7 @@ export class ListPropertyPicker {
       list.append(buildElement("div", { class: "list-property-picker__status", text: "No matching options" }));
     }
     list.append(...this.items.map((item, index) => this.buildItem(item, index, list.id)));
+    popup.dropdown.place();
     this.showActive();
   }
 

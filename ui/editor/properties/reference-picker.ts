@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { buildElement, uniqueElementId } from "../../kit/build-element";
+import { MOST_IN_DIALOG } from "../../kit/dialog-room";
 import { createIcon } from "../../kit/icons";
 import { keepTyping } from "../../kit/keep-typing";
 import { showToast } from "../../kit/toast";
@@ -321,6 +322,7 @@ class PickerPopup {
       element,
       minWidth: 288,
       minHeight: 96,
+      height: MOST_IN_DIALOG,
       onDismiss: options.onDismiss,
       onPlace: (maxHeight) => {
         this.listHeight = Math.max(MIN_LIST_HEIGHT, maxHeight - FRAME_HEIGHT);

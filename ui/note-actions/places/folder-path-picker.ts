@@ -1,5 +1,6 @@
 import { compareNames } from "../../../shared/name-order";
 import { buildElement, uniqueElementId } from "../../kit/build-element";
+import { makeRoomInDialog } from "../../kit/dialog-room";
 import { createIcon } from "../../kit/icons";
 import { foldText } from "../../search/fold-text";
 import type { FolderTreeNode } from "../../vault/index/listings";
@@ -134,6 +135,7 @@ export class FolderPathPicker {
       this.menu.append(buildElement("div", hint));
       this.activate(0);
     } else this.activate(-1);
+    makeRoomInDialog(this.options.input, this.menu);
   }
 
   private say(text: string): void {
