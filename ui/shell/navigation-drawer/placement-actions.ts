@@ -218,7 +218,10 @@ export class PlacementActions {
       defaultValue: name,
       confirmText: "Rename",
       save: async (next) => {
-        if (next.trim()) await this.vault?.updateSavedView(id, revision, { name: next.trim() });
+        if (!next.trim()) return;
+        await this.vault?.updateSavedView(id, revision, { name: next.trim() }).catch((error: unknown) => {
+          throw isStale(error) ? new Error(STALE) : error;
+        });
       },
     });
   }
@@ -382,12 +385,13 @@ export class PlacementActions {
     try {
       await work(vault);
     } catch (error) {
-      const isStale = (error as { code?: unknown } | null)?.code === "saved-view-stale";
-      showToast({
-        message: isStale
-          ? "The Saved View changed elsewhere. Reopen the menu and try again."
-          : `Could not ${what}: ${messageOf(error)}`,
-      });
+      showToast({ message: isStale(error) ? STALE : `Could not ${what}: ${messageOf(error)}` });
     }
   }
+}
+
+const STALE = "The Saved View changed elsewhere. Reopen the menu and try again.";
+
+function isStale(error: unknown): boolean {
+  return (error as { code?: unknown } | null)?.code === "saved-view-stale";
 }
