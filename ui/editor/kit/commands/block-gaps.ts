@@ -2,6 +2,7 @@ import type { Line, Text } from "@codemirror/state";
 import { openFence } from "../../../note/text/fences";
 import { readLineStart } from "../../../note/text/line-start";
 import type { TextRange } from "../contracts/view-modes";
+import { indentWidth } from "../structure/list-lines";
 import { isBlank } from "./list-depth";
 
 // Blocks are told apart by the empty lines between them. Whoever takes one out or puts one in keeps those in order.
@@ -115,10 +116,13 @@ export function insertionOf(
   const [first, last] = [lines[0]!, lines.findLast((line) => !isBlank(line)) ?? ""];
   const isTouchedAbove = above !== null && (isBehindText || above.number === next.number - 1);
   const isItem = kindOf(first) === "item";
+  const depth = indentWidth(first);
+  const isBetweenItems = above !== null && below !== null && isOfList(above) && isOfList(below);
+  // Empty lines between items part two lists where either has none among its own.
+  const isBetweenLists =
+    isBetweenItems && isLoose && (isTightList(doc, above, -1, depth) || isTightList(doc, below, 1, depth));
   const isApartFrom = (line: Line, beyond: -1 | 1) =>
-    isItem && isOfList(line) && !(above && below && isOfList(above) && isOfList(below))
-      ? isLooseList(doc, line, beyond)
-      : isLoose;
+    isItem && isOfList(line) && (!isBetweenItems || isBetweenLists) ? isLooseList(doc, line, beyond) : isLoose;
   const partAbove = isTouchedAbove && (isApartFrom(above, -1) || joins(above.text, first));
   // Words right above an item look like the head of its list.
   const partBelow =
@@ -137,4 +141,17 @@ function isLooseList(doc: Text, line: Line, beyond: -1 | 1): boolean {
   while (at >= 1 && at <= doc.lines && isBlank(doc.line(at).text)) at += beyond;
   const isInside = at >= 1 && at <= doc.lines && isOfList(doc.line(at));
   return isInside && Math.abs(at - line.number) > 1;
+}
+
+/** Whether the item nearest to the end or beginning of a list follows another without an empty line, at `depth` or above. */
+function isTightList(doc: Text, line: Line, beyond: -1 | 1, depth: number): boolean {
+  for (let at = line.number; at > 1 && at <= doc.lines; at += beyond) {
+    const { text } = doc.line(at);
+    if (isBlank(text)) continue;
+    if (!isOfList(doc.line(at))) return false;
+    const isItem = kindOf(text) === "item" && indentWidth(text) <= depth;
+    const before = doc.line(at - 1);
+    if (isItem && (beyond < 0 || at > line.number)) return !isBlank(before.text) && isOfList(before);
+  }
+  return false;
 }

@@ -54,6 +54,10 @@ class BlockHandle {
       };
       view.contentDOM.addEventListener(type, point, { capture: true, signal: this.listening.signal });
     }
+    view.contentDOM.addEventListener("mousemove", (event) => this.showAt(event), {
+      capture: true,
+      signal: this.listening.signal,
+    });
   }
 
   update({ docChanged, viewportChanged, geometryChanged }: ViewUpdate): void {
@@ -86,7 +90,9 @@ class BlockHandle {
 
   showAt({ clientY, buttons, target }: MouseEvent): void {
     const { view } = this;
-    if (this.isDragging || buttons !== 0 || (target instanceof Node && this.element.contains(target))) return;
+    // An editor in a drawn block, such as a column's, has a handle of its own.
+    const isOwn = target instanceof Element && target.closest(".cm-editor") === view.dom;
+    if (this.isDragging || buttons !== 0 || !isOwn) return;
     const { from, top, bottom } = view.lineBlockAtHeight(clientY - view.documentTop);
     const isBeside = clientY >= view.documentTop + top && clientY <= view.documentTop + bottom;
     const lineFrom = view.state.doc.lineAt(from).from;
@@ -183,19 +189,11 @@ class BlockHandle {
 
 const handle = ViewPlugin.fromClass(BlockHandle, {
   eventObservers: {
-    mousemove(event) {
-      this.showAt(event);
-    },
     mouseleave({ relatedTarget }) {
       this.leave(relatedTarget);
     },
   },
 });
-
-/** Shows the handle for a pointer over a drawn block, whose events the editor itself never hears. */
-export function showBlockHandle(view: EditorView, event: MouseEvent): void {
-  view.plugin(handle)?.showAt(event);
-}
 
 /** Lets a person drag blocks: within the note, into another one or a column, and onto a canvas. */
 export const blockDrag: Extension = [

@@ -8,7 +8,6 @@ import { showToast } from "../../../kit/toast";
 import type { NoteBlock } from "../../../records/editor/note-blocks";
 import type { MountedView } from "../../kit/preview/ports";
 import { editorVault } from "../../kit/state-values";
-import { showBlockHandle } from "../block-drag/block-handle";
 import { leaveBlock, removeBlock } from "./block-keys";
 import { addSettingsStep, type StoredChange } from "./settings-step";
 import { changeStoredBlock } from "./stored-block";
@@ -52,7 +51,6 @@ export class BlockHost {
       role: "group",
       "aria-label": label,
       onKeydown: (event) => this.handleKey(event),
-      onMousemove: (event) => showBlockHandle(this.view, event),
     });
     this.observer = new ResizeObserver(() => this.rememberHeight());
     this.observer.observe(this.element);
