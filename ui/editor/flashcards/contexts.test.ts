@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
-import { expect, it } from "vitest";
-import { editorSourceNoteId } from "../kit/state-values";
+import { expect, it, vi } from "vitest";
+import { editorNotePart, editorSourceNoteId, type NotePart } from "../kit/state-values";
 import { openMarkedEditor } from "../kit/test-editor";
 import { sentenceAround } from "../translate/words";
 import type { FlashcardData } from "./card-data";
@@ -12,4 +12,18 @@ it("marks the word that was met, not the first place where its letters occur", a
   const { main } = view.state.selection;
   const context = await buildFlashcardContext(view, main, sentenceAround(view.state, main), data);
   expect(context).toMatch(/^This isle \*\*is\*\* his\. \[\[/);
+});
+
+it("links to the paragraph of the note that a column or an embedded section shows", async () => {
+  const note = "One\n\nTwo\n\nAn isle";
+  const part = { text: () => note, from: () => note.indexOf("An") };
+  const view = openMarkedEditor(
+    "An |isle|",
+    editorSourceNoteId.of("n"),
+    editorNotePart.of(part as unknown as NotePart),
+  );
+  const ensureBlockAnchor = vi.fn(async () => "b1");
+  const data = { getFile: () => null, ensureBlockAnchor } as unknown as FlashcardData;
+  const { main } = view.state.selection;
+  expect(await buildFlashcardContext(view, main, "An isle", data)).toContain("|An isle");
 });

@@ -3,8 +3,7 @@ import { scanMarkdownBlocks } from "../../note/structure/markdown-blocks";
 import { scanFencesAndHeadings } from "../../note/text/headings";
 import { blockLabel, buildBlockWikilinkInner, linkTargetForNote } from "../kit/block-links/link-text";
 import type { TextRange } from "../kit/contracts/view-modes";
-import { editorSourceNoteId } from "../kit/state-values";
-import { documentText } from "../kit/structure/document-text";
+import { editorSourceNoteId, noteAround } from "../kit/state-values";
 import { offsetInSentence } from "../translate/words";
 import type { FlashcardData } from "./card-data";
 
@@ -43,10 +42,9 @@ export async function buildFlashcardContext(
 ): Promise<string> {
   const { state } = view;
   const noteId = state.facet(editorSourceNoteId);
-  const line = state.doc.lineAt(from).number - 1;
-  const block = scanMarkdownBlocks(documentText(state.doc)).find(
-    ({ lineStart, lineEnd }) => lineStart <= line && line <= lineEnd,
-  );
+  const note = noteAround(state);
+  const line = note.linesBefore + state.doc.lineAt(from).number - 1;
+  const block = scanMarkdownBlocks(note.text).find(({ lineStart, lineEnd }) => lineStart <= line && line <= lineEnd);
   if (!noteId || !block) throw new Error(NO_SOURCE_BLOCK);
   const marked = markText(sentence, state.sliceDoc(from, to), offsetInSentence(state, { from, to }));
   const { title = "Untitled", subdir = "" } = data.getFile(noteId) ?? {};

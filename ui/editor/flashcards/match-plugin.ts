@@ -136,17 +136,17 @@ class FlashcardMatchPlugin implements PluginValue {
 const matchPlugin = ViewPlugin.fromClass(FlashcardMatchPlugin, {
   decorations: (plugin) => plugin.decorations,
   eventHandlers: {
-    mousedown(event, view) {
+    // A press that goes on selects words, as everywhere else.
+    click(event, view) {
       const isPlain = event.button === 0 && !(event.altKey || event.ctrlKey || event.metaKey || event.shiftKey);
-      if (!isPlain || !(event.target as Element).closest?.(".cm-flashcard-match")) return false;
+      const isOnMatch = event.target instanceof Element && event.target.closest(".cm-flashcard-match") !== null;
+      if (!isPlain || !isOnMatch || event.detail > 1 || !view.state.selection.main.empty) return false;
       const position = view.posAtCoords({ x: event.clientX, y: event.clientY });
       const match = position === null ? null : this.matchAt(position);
-      if (!match || position === null) return false;
-      event.preventDefault();
+      if (!match) return false;
+      // The word can still be edited: the caret stands where one pressed, and typing closes the popup.
       const others = [closeSelectionMenuEffect.of(null), closeTranslatePopupEffect.of(null)];
-      // The word can still be edited: the caret goes where one pressed, and typing closes the popup.
-      view.dispatch({ selection: { anchor: position }, effects: [...others, openPopupEffect.of(match)] });
-      view.focus();
+      view.dispatch({ effects: [...others, openPopupEffect.of(match)] });
       return true;
     },
   },
@@ -160,6 +160,7 @@ const popupField = StateField.define<Tooltip | null>({
       if (effect.is(closeFlashcardPopupEffect)) return null;
       if (effect.is(openPopupEffect)) return popupOver(effect.value);
     }
+    if (shown && !transaction.newSelection.main.empty) return null;
     if (!shown || !docChanged) return shown;
     if (transaction.isUserEvent("input") || transaction.isUserEvent("delete")) return null;
     // A context that is saved gives its block an anchor, which changes the text around the popup.

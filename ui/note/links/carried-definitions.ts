@@ -18,25 +18,36 @@ interface Definition {
  * its `home`, and calls its own otherwise where `target` means something else by their names.
  */
 export function withDefinitions(text: string, home: string, target: string): string {
-  if (!home.includes("]:")) return text;
+  const carried = carryDefinitions(text, home, target);
+  return carried.definitions === "" ? carried.text : `${carried.text.trimEnd()}\n\n${carried.definitions}`;
+}
+
+/** The same for a text that goes between others: what it brings along belongs at their end. */
+export function carryDefinitions(
+  text: string,
+  home: string,
+  target: string,
+): { readonly text: string; readonly definitions: string } {
+  if (!home.includes("]:")) return { text, definitions: "" };
   const known = findDefinitions(home);
-  if (known.size === 0) return text;
+  if (known.size === 0) return { text, definitions: "" };
   const own = findDefinitions(text);
   const missing: string[] = [];
   // A footnote may refer to others.
   for (const [key, { lines }] of known) {
     if (!own.has(key) && usesLabel([text, ...missing].join("\n"), key)) missing.push(...lines);
   }
-  const whole = missing.length > 0 ? `${text.trimEnd()}\n\n${missing.join("\n")}` : text;
+  const definitions = missing.join("\n");
   const taken = findDefinitions(target);
   const names = new Map<string, string>();
-  for (const [key, { meaning }] of findDefinitions(whole)) {
+  for (const [key, { meaning }] of findDefinitions(`${text}\n${definitions}`)) {
     if (!taken.has(key) || taken.get(key)!.meaning === meaning) continue;
     let number = 2;
     while (taken.has(`${key}-${number}`) || known.has(`${key}-${number}`)) number += 1;
     names.set(key, `-${number}`);
   }
-  return names.size > 0 ? renameLabels(whole, names) : whole;
+  if (names.size === 0) return { text, definitions };
+  return { text: renameLabels(text, names), definitions: renameLabels(definitions, names) };
 }
 
 function findDefinitions(body: string): Map<string, Definition> {

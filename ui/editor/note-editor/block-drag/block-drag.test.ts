@@ -50,6 +50,14 @@ describe("a dragged block", () => {
     expect([textOf(source), textOf(target)]).toEqual(["One\nThree", "- a\n\nTwo\n\n- b"]);
   });
 
+  it("brings its footnote along, which stands at the other note's end", async () => {
+    const source = openMarkedEditor("- One[^1]\n- Two\n\n[^1]: Mine");
+    const target = openMarkedEditor("- a[^1]\n- b\n\n[^1]: Theirs\n");
+    const dragged = take(source, "- One[^1]");
+    expect(await moveToOtherNote(dragged, plan(dragged, target, "- b", "before"))).toBe(true);
+    expect(textOf(target)).toBe("- a[^1]\n- One[^1-2]\n- b\n\n[^1]: Theirs\n\n[^1-2]: Mine\n");
+  });
+
   it("leads to the same files from a note in another folder", async () => {
     const { data } = await openTestVault({
       "home/Plan.md": noteText("n", "Plan"),

@@ -69,7 +69,8 @@ export async function dropOnColumns(drop: ColumnDrop, dragged: DraggedBlock): Pr
   if (carried === "stays") return;
   if (carried === null || view.state.doc !== doc || !element.isConnected) return tellMoveFailed();
   const before = noteAround(note.state).text;
-  tellPane({ ...drop, target: { ...target, insertText: carried.text } }, dragged, carried.text, () => {
+  const whole = carried.definitions === "" ? carried.text : `${carried.text}\n\n${carried.definitions}`;
+  tellPane({ ...drop, target: { ...target, insertText: whole } }, dragged, whole, () => {
     carried.written();
     if (removeDraggedSource(dragged)) joinLastUndoSteps(view, note, before);
     // Undo takes it back at once.

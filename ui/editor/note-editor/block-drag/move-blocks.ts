@@ -1,8 +1,9 @@
 import { foldEffect } from "@codemirror/language";
-import type { ChangeSet, Text } from "@codemirror/state";
+import { ChangeSet, type Text } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
 import { showToast } from "../../../kit/toast";
+import { carryDefinitions } from "../../../note/links/carried-definitions";
 import { withOwnColumns } from "../../../note/structure/column-edits";
 import { agreeToCarry } from "../../kit/agree-to-carry";
 import {
@@ -70,9 +71,11 @@ export async function moveToOtherNote(dragged: DraggedBlock, drop: DropPlan): Pr
   const { view: target } = drop;
   const carried = await carryBlock(target, dragged, drop.plan.transformedText);
   if (carried === "stays") return false;
-  const { text } = carried ?? { text: null };
+  const { text, definitions } = carried ?? { text: null, definitions: "" };
   const isCurrent = text !== null && source.state.doc === doc && target.state.doc === drop.doc;
-  const { changes, movedTextStart } = insertMovedBlock(target.state, { ...drop.plan, transformedText: text ?? "" });
+  const inserted = insertMovedBlock(target.state, { ...drop.plan, transformedText: text ?? "" });
+  const { movedTextStart } = inserted;
+  const changes = inserted.changes && withTextAtEnd(inserted.changes, target.state.doc, definitions);
   const before = noteAround(target.state).text;
   const canMove = isCurrent && !source.state.readOnly && !target.state.readOnly && changes !== null;
   if (!canMove || !changeExactly(target, changes, movedTextStart)) {
@@ -89,9 +92,18 @@ export function tellMoveFailed(): void {
   showToast({ message: "The block could not be moved there." });
 }
 
+function withTextAtEnd(changes: ChangeSet, doc: Text, text: string): ChangeSet {
+  if (text === "") return changes;
+  const after = changes.apply(doc);
+  const insert = after.line(after.lines).text === "" ? `\n${text}\n` : `\n\n${text}`;
+  return changes.compose(ChangeSet.of({ from: after.length, insert }, after.length));
+}
+
 /** The text of a block as it has to stand in another note. */
 export interface CarriedBlock {
   readonly text: string;
+  /** Of its footnotes and links, for the end of that note. */
+  readonly definitions: string;
   /** To be called once it stands there. */
   written(): void;
 }
@@ -105,18 +117,21 @@ export async function carryBlock(
   const data = target.state.facet(editorVault);
   const [from, to] = [view, target].map(({ state }) => state.facet(editorSourceNoteId));
   const withColumns = (carried: string) => withOwnColumns(carried, documentText(target.state.doc));
-  if (!data || !from || !to || !data.getFile(to)) return { text: withColumns(text), written() {} };
+  const own = carryDefinitions(text, noteAround(view.state).text, noteAround(target.state).text);
+  if (!data || !from || !to || !data.getFile(to)) return { ...own, text: withColumns(own.text), written() {} };
   const agreement = await agreeToCarry(data, from, to);
   if (!agreement) return "stays";
   try {
-    const carried = withColumns(await data.textForNote(text, { from, to, ...agreement }));
+    const carried = withColumns(await data.textForNote(own.text, { from, to, ...agreement }));
+    const definitions = own.definitions && (await data.textForNote(own.definitions, { from, to, ...agreement }));
     const forget = () => {
-      data.forgetWords(to, carried).catch((error: unknown) => {
+      data.forgetWords(to, `${carried}\n${definitions}`).catch((error: unknown) => {
         showToast({ message: `History still has these words: ${messageOf(error)}` });
       });
     };
     return {
       text: carried,
+      definitions,
       written() {
         if (agreement.agreed === "locked") whenLastStepUndone(target, forget);
       },
