@@ -25,6 +25,7 @@ export class DrawingTitleInput {
   ) {
     this.element = buildElement("input", {
       type: "text",
+      "data-names-file": "",
       class: "drawing-toolbar__title-input",
       placeholder: UNTITLED,
       "aria-label": "Drawing name",

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
-import { editorNotePart, editorSourceNoteId, type NotePart } from "../kit/state-values";
+import { editorNotePart, editorSourceNoteId } from "../kit/state-values";
 import { openMarkedEditor } from "../kit/test-editor";
 import { sentenceAround } from "../translate/words";
 import type { FlashcardData } from "./card-data";
@@ -16,12 +16,8 @@ it("marks the word that was met, not the first place where its letters occur", a
 
 it("links to the paragraph of the note that a column or an embedded section shows", async () => {
   const note = "One\n\nTwo\n\nAn isle";
-  const part = { text: () => note, from: () => note.indexOf("An") };
-  const view = openMarkedEditor(
-    "An |isle|",
-    editorSourceNoteId.of("n"),
-    editorNotePart.of(part as unknown as NotePart),
-  );
+  const part = { text: () => note, from: () => note.indexOf("An"), undo: null };
+  const view = openMarkedEditor("An |isle|", editorSourceNoteId.of("n"), editorNotePart.of(part));
   const ensureBlockAnchor = vi.fn(async () => "b1");
   const data = { getFile: () => null, ensureBlockAnchor } as unknown as FlashcardData;
   const { main } = view.state.selection;

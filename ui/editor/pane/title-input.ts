@@ -32,6 +32,7 @@ export function createTitleInput(ports: TitleInputPorts) {
   let writing: Promise<unknown> = Promise.resolve();
   const input = buildElement("textarea", {
     class: "inline-filename-header-input",
+    "data-names-file": "",
     rows: 1,
     dir: "auto",
     spellcheck: "true",

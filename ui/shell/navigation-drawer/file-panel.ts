@@ -15,6 +15,7 @@ import { createConnectView } from "../connect-view";
 import { itemIdOf } from "../page-navigation";
 import type { RecentVaults } from "../vault-folder";
 import type { Favourites } from "../workspace-renderer/ports";
+import { listenToFieldDrops } from "./field-drops";
 import { FileTree } from "./file-tree";
 import { listenForHovers } from "./hover-previews";
 import { listenForMenuRequests } from "./menu-requests";
@@ -174,6 +175,7 @@ export class FilePanel {
       enterFolder: (path) => this.notesList.enter(path),
     });
     listenToDrags({ tree, actions, placements });
+    listenToFieldDrops(() => this.vault);
     listenForBands(tree);
     listenForMenuRequests({ tree, menus });
     listenForHovers(tree, shell, (item) => actions.hasPageFor(item));

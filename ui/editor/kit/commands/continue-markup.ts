@@ -20,14 +20,16 @@ function continueMarkupBy(key: "Enter" | "Backspace", { state, dispatch }: Param
     dispatch(left);
     return true;
   }
-  const [continued] = state.readOnly ? [] : transactionsOf(continueMarkup, state);
+  const unboxed = state.readOnly ? null : withoutNumberedBox(state);
+  const [continued] = state.readOnly ? [] : transactionsOf(continueMarkup, unboxed?.state ?? state);
   if (!continued) return false;
   const mend = (key === "Enter" && partFromList(continued)) || mendMarkup(continued);
+  const changes = unboxed ? unboxed.changes.compose(continued.changes) : continued.changes;
   dispatch(
-    mend
+    mend || unboxed
       ? state.update({
-          changes: continued.changes.compose(mend),
-          selection: continued.newSelection.map(mend, 1),
+          changes: mend ? changes.compose(mend) : changes,
+          selection: mend ? continued.newSelection.map(mend, 1) : continued.newSelection,
           scrollIntoView: true,
           userEvent: "input",
           // The command's own change went through the filters.
@@ -36,6 +38,18 @@ function continueMarkupBy(key: "Enter" | "Backspace", { state, dispatch }: Param
       : continued,
   );
   return true;
+}
+
+const NUMBERED = /^\d+[.)]/;
+
+/** The command takes the box of a numbered item for its text, and would never leave an empty one. */
+function withoutNumberedBox(state: EditorState): Transaction | null {
+  const { ranges, main } = state.selection;
+  const line = state.doc.lineAt(main.head);
+  const { marker, box } = readLineStart(line.text);
+  if (!box || !NUMBERED.test(marker) || !isEmptyItem(line.text)) return null;
+  if (ranges.length > 1 || !main.empty || main.head < line.to) return null;
+  return state.update({ changes: { from: line.from + box.at, to: line.to }, filter: false });
 }
 
 /** Enter at the end of a folded item begins the next one below all that it hides. */
@@ -197,6 +211,12 @@ function partFromList({ startState, newDoc, newSelection }: Transaction): Change
   return ChangeSet.of({ from: line.from, insert: `${quote.trimEnd()}\n` }, newDoc.length);
 }
 
+/** Whether the next item of a numbered list of tasks still needs a box. */
+function isNumberedWithoutBox(above: string, added: string): boolean {
+  const [task, item] = [readLineStart(above), readLineStart(added)];
+  return task.box !== null && !item.box && NUMBERED.test(task.marker) && NUMBERED.test(item.marker);
+}
+
 /** What a new line and the one above it still need; null for most. */
 function mendMarkup({ startState, newDoc, newSelection }: Transaction): ChangeSet | null {
   const caret = newSelection.main.head;
@@ -206,6 +226,7 @@ function mendMarkup({ startState, newDoc, newSelection }: Transaction): ChangeSe
   const isParted = added === 2 && line.number > 2 && newDoc.line(line.number - 1).text.trim() === "";
   if (newSelection.ranges.length > 1 || (added !== 1 && !isParted)) return null;
   const above = newDoc.line(line.number - added);
+  const lacksBox = isNumberedWithoutBox(above.text, line.text);
   if (BARE_MARKER.test(above.text)) {
     const [left, own] = [above, line].map(({ from, text }) => {
       const box = readLineStart(text).box;
@@ -218,8 +239,18 @@ function mendMarkup({ startState, newDoc, newSelection }: Transaction): ChangeSe
             { ...left, insert: own.sign },
             { ...own, insert: left.sign },
           ]
-        : [];
+        : left && lacksBox
+          ? [
+              { ...left, insert: " " },
+              { from: caret - 1, insert: ` [${left.sign}]` },
+            ]
+          : [];
     return ChangeSet.of([...ticks, { from: above.to, insert: " " }], newDoc.length);
+  }
+  if (lacksBox) {
+    const blanks = /^ */.exec(line.text.slice(caret - line.from))![0].length;
+    const room = { from: caret, to: caret + blanks };
+    return ChangeSet.of([{ from: caret - 1, insert: " [ ]" }, room], newDoc.length);
   }
   // What is added to the one item that shows goes below it, where it shows too.
   const isFocused = getFocusBounds(startState)?.rootFrom === startState.doc.lineAt(startState.selection.main.head).from;
