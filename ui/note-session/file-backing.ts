@@ -542,7 +542,7 @@ function withoutTop(text: string): string {
 }
 
 /** Whether two texts make the same file. */
-function sameInFile(a: string, b: string): boolean {
+export function sameInFile(a: string, b: string): boolean {
   return a === b || withoutTop(a) === withoutTop(b);
 }
 

@@ -1,4 +1,5 @@
 import type { Doc } from "yjs";
+import { sameInFile } from "./file-backing";
 import { MAX_LEFT_TEXTS } from "./limits";
 import type { NoteSessionIdentity } from "./records";
 
@@ -27,7 +28,7 @@ export class LeftTexts {
   /** The text of a note that is opened again. Null when its file holds other words by now: undo would spoil them. */
   take(key: string, body: string): Doc | null {
     const ydoc = this.texts.get(key)?.ydoc;
-    if (ydoc?.getText("body").toString() !== body) {
+    if (!ydoc || !sameInFile(ydoc.getText("body").toString(), body)) {
       this.forget(key);
       return null;
     }

@@ -139,6 +139,16 @@ describe("the text of a note that was left", () => {
   ])("%s", async (_, expected, meanwhile) => {
     expect(await leaveAndReturn(meanwhile)).toBe(expected);
   });
+
+  it("keeps an empty line at its top, which no file has", async () => {
+    const world = new TestWorld("a");
+    const first = await world.open();
+    first.replaceBody("\ntyped");
+    await first.release();
+    world.writeOutside("typed");
+    const { ytext } = await world.open();
+    expect([ytext === first.ytext, ytext!.toString()]).toEqual([true, "\ntyped"]);
+  });
 });
 
 describe("the right to write", () => {

@@ -8,6 +8,7 @@ import { showToast } from "../../../kit/toast";
 import { TypingClock } from "../../../kit/while-typing";
 import { diffTextToEdits } from "../../../note/text/diff-text";
 import { mergeBodies } from "../../../note-session/merge-bodies";
+import { mathMacros } from "../../kit/math/math-macros-store";
 import { editorVault } from "../../kit/state-values";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { followValueEditor } from "../../properties/focused-control";
@@ -107,7 +108,12 @@ export class TableGrid {
     grids.set(this.element, this);
     this.drawAll();
     // What links lead to may not be known yet when a note opens, and changes with other notes.
-    this.stopWatching = whenVaultChanges(view.state.facet(editorVault), () => this.redrawCellsWith(/\[\[/));
+    const stopWatching = whenVaultChanges(view.state.facet(editorVault), () => this.redrawCellsWith(/\[\[/));
+    const stopFollowing = mathMacros.subscribe(() => this.redrawCellsWith(/\$|\\[([]/));
+    this.stopWatching = () => {
+      stopWatching();
+      stopFollowing();
+    };
     this.fieldsVersion = propertyFieldsVersion(view);
   }
 
@@ -394,14 +400,22 @@ export class TableGrid {
     const target = event.target as Element;
     if (event.button !== 0 || target.closest(".cm-editor") !== this.view.dom) return;
     if (target.closest("a, button, input, .cm-wikilink, .cm-tag-pill, .cm-mention-pill, .cm-property-field")) return;
-    const cell = target.closest("td, th");
-    if (!(cell instanceof HTMLElement)) return;
+    const cell = target.closest<HTMLElement>("td, th") ?? this.cellBeside(event);
+    if (!cell) return;
     // Text that this press has selected is to be copied, not edited. What was selected before is done with: the next key
     // would replace it, and with it maybe the whole note.
     if (this.hasSelected(event) && document.getSelection()?.isCollapsed === false) return;
     event.preventDefault();
     event.stopPropagation();
     this.edit(addressOf(cell), { x: event.clientX, y: event.clientY });
+  }
+
+  /** A press beside a table means the end of its row, as beside a line. */
+  private cellBeside({ clientX, clientY }: MouseEvent): HTMLElement | null {
+    const rows = [...this.table.rows];
+    const row = rows.find((each) => clientY < each.getBoundingClientRect().bottom) ?? rows.at(-1);
+    const cells = [...(row?.cells ?? [])];
+    return cells.find((each) => clientX < each.getBoundingClientRect().right) ?? cells.at(-1) ?? null;
   }
 
   private hasSelected({ clientX, clientY, shiftKey }: MouseEvent): boolean {
