@@ -109,6 +109,9 @@ export function createServerCore(options: CoreOptions): ServerCore {
     accounts: accountRecords,
     world,
     onNewKey: (userId) => {
+      // What was sealed for the key before it waits until the owners have confirmed the new one.
+      for (const invite of invites.openInvitesFor(userId, world.now(), Number.MAX_SAFE_INTEGER))
+        invites.postpone(invite);
       const waiting = invites.sharesAwaiting(accountRecords.byId(userId)!.email, world.now());
       for (const shareId of waiting) shareLines.remindOwner(shareId);
     },

@@ -214,7 +214,7 @@ export class Shares {
 
   /** Whoever has a new sharing key gets nothing with it before the owners' devices have wrapped new keys for it. */
   replaceSharingKey(userId: string, bundle: SharingKeyBundle): RegisteredSharingKey {
-    const { keys, invites, world } = this.options;
+    const { keys } = this.options;
     const { keyVersion } = keys.own(userId).bundle;
     const shareIds = this.records.sharesWith(userId, "", MAX_JOINED).map(({ shareId }) => shareId);
     return this.changeAll(shareIds, () => {
@@ -222,7 +222,6 @@ export class Shares {
       // The answer got lost on its way.
       if (registered.bundle.keyVersion === keyVersion) return registered;
       for (const shareId of shareIds) this.requireNewKey(shareId);
-      for (const invite of invites.openInvitesFor(userId, world.now(), MAX_JOINED)) invites.postpone(invite);
       return registered;
     });
   }

@@ -42,6 +42,8 @@ export type ShareHealth =
   | "key-refused"
   /** Another folder lies in it that is shared, too. */
   | "around-another"
+  /** Somebody who was invited has another key by now, which the owner has yet to confirm. */
+  | "invitation-waits"
   | "folder-gone"
   | "error";
 

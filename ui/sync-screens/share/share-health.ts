@@ -43,6 +43,11 @@ const LABELS: Readonly<Record<ShareHealth, HealthLabel>> = {
     tone: "warning",
     copy: "You share a folder inside this one, too, and whoever has this one doesn’t get it. Move the inner folder out, or stop sharing it: then it goes to them with all the rest.",
   },
+  "invitation-waits": {
+    label: "Invitation waits",
+    tone: "warning",
+    copy: "Somebody whom you invited has a new key. Add them again under “People…” to confirm it, and they get their invitation.",
+  },
   "folder-gone": {
     label: "Folder missing",
     tone: "danger",

@@ -317,6 +317,25 @@ it.each([
   await expect.poll(() => rita.manager.listOffers()).toHaveLength(1);
 });
 
+it("tells the owner that an invitation waits until they have confirmed somebody's new key", async () => {
+  const core = createTestCore();
+  const rita = await signUp(core, "rita");
+  const { people, share, health } = await openVault(core, { "Projects/Plan.md": noteText("plan", "Plan", "one") });
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  const invite = async () => {
+    const invitee = await people.resolveInvitee(shareSpaceId, rita.email);
+    await people.createInvite({ shareSpaceId, invitee, role: "editor", acknowledgeFingerprint: true });
+  };
+  await invite();
+  await expect.poll(health).toEqual({ [shareSpaceId]: "online" });
+  core.sharingKeys.markLost((await rita.session.getSession())!.userId);
+  await rita.manager.key.replace(PASSWORD);
+  await expect.poll(health).toEqual({ [shareSpaceId]: "invitation-waits" });
+  await invite();
+  await expect.poll(health).toEqual({ [shareSpaceId]: "online" });
+  expect(await rita.manager.listOffers()).toHaveLength(1);
+});
+
 it("gives the folder a new key by itself once somebody has left", async () => {
   const core = createTestCore();
   const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];

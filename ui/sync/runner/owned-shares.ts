@@ -76,6 +76,8 @@ export class OwnedShares implements RunningShares {
   private readonly unrenewed = new Set<string>();
   /** Those of them with which a person has to do something first. */
   private readonly stuck = new Map<string, ShareHealth>();
+  /** Shares to which somebody is invited who has another key by now. */
+  private readonly unconfirmed = new Set<string>();
   /** How often the owner has given the password that opens their sharing key. */
   private passwordsGiven = 0;
   /** Those whose key is still to come with the vault, since another device has made it. */
@@ -177,8 +179,13 @@ export class OwnedShares implements RunningShares {
   }
 
   health(): Readonly<Record<string, ShareHealth>> {
-    const healthOf = (id: string) =>
-      this.stuck.get(id) ?? (this.surroundsAnother(id) ? "around-another" : (this.open.get(id)?.health ?? "offline"));
+    const healthOf = (id: string): ShareHealth => {
+      const health = this.open.get(id)?.health ?? "offline";
+      const isCalm = health === "online" && this.unconfirmed.has(id);
+      return (
+        this.stuck.get(id) ?? (this.surroundsAnother(id) ? "around-another" : isCalm ? "invitation-waits" : health)
+      );
+    };
     return Object.fromEntries(Object.keys(this.entries).map((id) => [id, healthOf(id)]));
   }
 
@@ -310,6 +317,8 @@ export class OwnedShares implements RunningShares {
     this.entries = document.spaces;
     for (const id of this.renamed) if (this.open.has(id)) void this.tellNames(id);
     const wanted = Object.keys(this.entries);
+    // The owner may have confirmed a key just now.
+    this.inviteWaiting([...this.unconfirmed], true);
     for (const id of [...this.open.keys()]) if (!wanted.includes(id)) await this.close(id);
     await this.removeDeleted(ended.map(([, entry]) => entry));
     for (const id of this.unrenewed) {
@@ -451,8 +460,18 @@ export class OwnedShares implements RunningShares {
       const entry = ownValue(this.entries, id);
       const people = entry && !isStopping(entry) ? Object.values(entry.people) : [];
       if (!people.some(({ fingerprint }) => isForAll || fingerprint === undefined)) continue;
-      this.tools.people.deliverPendingInvites(id).catch((error: unknown) => console.warn("[sync]", error));
+      this.tools.people
+        .deliverPendingInvites(id)
+        .then((withNewKey) => this.noteUnconfirmed(id, withNewKey.length > 0))
+        .catch((error: unknown) => console.warn("[sync]", error));
     }
+  }
+
+  private noteUnconfirmed(shareSpaceId: string, isSo: boolean): void {
+    if (this.unconfirmed.has(shareSpaceId) === isSo) return;
+    if (isSo) this.unconfirmed.add(shareSpaceId);
+    else this.unconfirmed.delete(shareSpaceId);
+    this.ports.onProgress();
   }
 
   private recordsOf(shareSpaceId: string): OwnedShareRecords {
