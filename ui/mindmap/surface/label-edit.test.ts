@@ -72,6 +72,15 @@ it.each(["before the heading has an anchor", "after another device has deleted t
   },
 );
 
+it("keeps the blank behind the word that was just typed while others write before it", () => {
+  const heading = { id: "h", key: "h", blockId: null, label: "Old sea " } as unknown as MindmapHeadingNode;
+  const edit = new LabelEdit(heading, {} as unknown as LabelEditPorts);
+  edit.setText("## Very old sea");
+  expect(edit.getText()).toBe("## Very old sea ");
+  edit.setText("## Very old lake");
+  expect(edit.getText()).toBe("## Very old lake");
+});
+
 it("leaves the caret between the words where somebody writes, while others write in the same heading", () => {
   const onText = vi.fn();
   const options = { parent: document.body, text: "Sea salt", name: "Heading", vault: null, noteId: "a", onText };

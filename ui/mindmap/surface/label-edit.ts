@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { commandKey } from "../../kit/command-key";
+import { blankBehind } from "../../note-session/merge-bodies";
 import type { MindmapController } from "../contracts/controller";
 import { ANCHOR_PREFIX } from "../contracts/ids";
 import type { MindmapHeadingNode } from "../contracts/layout";
@@ -108,7 +109,8 @@ export class LabelEdit implements LabelEditorSurface {
     if (readOnly !== undefined) this.editor?.setReadOnly(readOnly);
     this.line = splitHeadingLine(text);
     if (this.hasTypedEarly) return;
-    this.label = this.line.label;
+    const { label } = this.line;
+    this.label = label + blankBehind(label, this.label);
     this.editor?.setText(this.label);
   }
 
