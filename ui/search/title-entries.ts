@@ -37,9 +37,25 @@ export function joinRows<Entry>(parts: readonly EntryRows<Entry>[]): EntryRows<E
   };
 }
 
+/** A folder's path as searches compare it, however it is written: `Home › Garden` and `Home / Garden` are `home/garden`. */
+export function foldPath(path: string): string {
+  return foldText(path).replace(/\s*›\s*|\s+\/\s+/g, "/");
+}
+
+/** The name that somebody means who writes a link, such as `[[Plan#Costs]]`, or a note's file. */
+export function typedName(query: string): string {
+  const link = /^\s*!?\[\[([^\]|#]*)/.exec(query);
+  return (link?.[1] ?? query).trim().replace(/\.md$/i, "");
+}
+
 /** What somebody has typed, as titles are searched for it: its words may stand anywhere. */
 export function queryTerms(query: string): readonly string[] {
-  return foldText(query).split(/\s+/).filter(Boolean);
+  return foldPath(typedName(query)).split(/\s+/).filter(Boolean);
+}
+
+/** The paths by which an entry is known: with its title, and with its file's name. */
+export function pathsOf({ subdir = "", title, filename }: TitledEntry): readonly string[] {
+  return [title, ...(filename ? [baseNameOf(filename)] : [])].map((name) => foldPath(`${subdir}/${name}`));
 }
 
 interface LocalEntry<Entry extends TitledEntry = TitledEntry> {
@@ -175,7 +191,7 @@ function isNarrower(terms: readonly string[], than: readonly string[]): boolean 
 function holds(local: LocalEntry, term: string): boolean {
   if (textOf(local).includes(term)) return true;
   if (!term.includes("/")) return false;
-  local.path ??= foldText(`${local.entry.subdir ?? ""}/${local.entry.title}`);
+  local.path ??= pathsOf(local.entry).join("\n");
   return local.path.includes(term);
 }
 

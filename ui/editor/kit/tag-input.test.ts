@@ -19,8 +19,10 @@ it("takes in what is still being typed, and removes the last tag with a backspac
   const field = createTagInput({ value: ["work"], onChange, suggestions: () => ["homework"] });
   document.body.append(field.el);
   const input = field.el.querySelector("input")!;
-  input.value = "home";
+  // With the sign that its pill will show.
+  input.value = "#home";
   input.dispatchEvent(new Event("input"));
+  expect([...field.el.querySelectorAll("[role=option]")].map((row) => row.textContent)).toEqual(["home", "homework"]);
   input.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
   expect(onChange).toHaveBeenLastCalledWith(["work", "home"]);
   input.value = "late";

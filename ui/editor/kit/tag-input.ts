@@ -68,7 +68,9 @@ export function createTagInput(options: TagInputOptions = {}): TagInput {
   function listEntries(): TypeaheadEntry[] {
     const typed = parseTagListText(input.value);
     const known = suggestions().filter((tag) => !tags.includes(tag) && !typed.includes(tag));
-    return [...typed, ...known].map((tag) => makeTypeaheadEntry({ id: tag, label: tag, kind: "tag" }));
+    return [...typed, ...known].map((tag) =>
+      makeTypeaheadEntry({ id: tag, label: tag, keywords: tagToken(tag), kind: "tag" }),
+    );
   }
 
   function handleKey(event: KeyboardEvent): void {

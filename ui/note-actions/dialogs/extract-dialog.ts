@@ -4,7 +4,7 @@ import { createButton } from "../../kit/controls";
 import { openModalFrame } from "../../kit/modal-shell";
 import { noteTitleKey } from "../../note/title-key";
 import { TYPES_WITH_OWN_FILES } from "../../records/files/companions";
-import { type EntryRows, queryTerms, TitleEntries } from "../../search/title-entries";
+import { type EntryRows, queryTerms, TitleEntries, typedName } from "../../search/title-entries";
 import { showQuickNoteDialog } from "./new-note-dialog";
 import type { QuickNoteOptions, QuickNoteResult } from "./new-note-request";
 import "./extract-dialog.css";
@@ -106,7 +106,7 @@ export function showExtractDialog(options: ExtractDialogOptions): Promise<Extrac
     }
 
     function drawNotes(): void {
-      const title = search.value.trim();
+      const title = typedName(search.value);
       const terms = queryTerms(title);
       candidates = terms.length === 0 ? eligible : entries.match(terms);
       // Nobody would see any more where the text is about to go.

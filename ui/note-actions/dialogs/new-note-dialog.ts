@@ -122,6 +122,8 @@ class NewNoteDialog {
       value: options.defaultSubdir ?? this.folderOf(this.type),
       onInput: () => {
         this.isFolderChosen = true;
+        // So Quick Open writes a path. A folder of that name would be a new one.
+        if (this.folder.value.includes(" › ")) this.folder.value = this.folder.value.replaceAll(" › ", "/");
         void this.folderPicker?.refresh(this.folder.value);
         this.takeFolder();
       },

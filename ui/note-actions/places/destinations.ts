@@ -1,6 +1,6 @@
 import { isInFolder } from "../../../shared/fs/paths";
 import type { FileCollection, PlacementParent } from "../../records/navigation/placements";
-import { foldText } from "../../search/fold-text";
+import { foldPath } from "../../search/title-entries";
 import type { FolderTreeNode } from "../../vault/index/listings";
 
 /** An entry of the destination picker. */
@@ -77,7 +77,7 @@ export function filterDestinations(
   query: string,
   recentKeys: readonly string[],
 ): readonly Destination[] {
-  const words = foldText(query).split(/\s+/).filter(Boolean);
+  const words = placeWords(query);
   if (words.length > 0) {
     const matches = destinations.filter(({ label }) => hasEvery(label, words));
     return matches.slice(0, SHOWN_MATCHES);
@@ -101,8 +101,14 @@ function inOrder(destinations: readonly Destination[]): readonly Destination[] {
   return [...destinations].sort((a, b) => rank(a) - rank(b) || labels.compare(a.label, b.label));
 }
 
-/** The words are folded. */
+/** The words of a typed place. The slash behind a folder names the folder, not what is in it. */
+export function placeWords(typed: string): string[] {
+  const words = foldPath(typed).split(/\s+/);
+  return words.map((word) => word.replace(/^\/+|\/+$/g, "")).filter(Boolean);
+}
+
+/** Whether a place has all the words of a typed one. */
 export function hasEvery(label: string, words: readonly string[]): boolean {
-  const text = foldText(label);
+  const text = foldPath(label);
   return words.every((word) => text.includes(word));
 }

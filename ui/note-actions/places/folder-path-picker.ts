@@ -2,9 +2,8 @@ import { compareNames } from "../../../shared/name-order";
 import { buildElement, uniqueElementId } from "../../kit/build-element";
 import { makeRoomInDialog } from "../../kit/dialog-room";
 import { createIcon } from "../../kit/icons";
-import { foldText } from "../../search/fold-text";
 import type { FolderTreeNode } from "../../vault/index/listings";
-import { folderLabel, folderPathsOf, hasEvery } from "./destinations";
+import { folderLabel, folderPathsOf, hasEvery, placeWords } from "./destinations";
 import { RecentFolders } from "./recent-folders";
 import "./folder-path-picker.css";
 
@@ -26,7 +25,7 @@ export interface FolderPathPickerOptions {
 
 /** The folders of a list that a typed text means; without one, those that were chosen lately. */
 function filterFolderPaths(paths: readonly string[], text: string, recent: readonly string[]): string[] {
-  const words = foldText(text).split(/\s+/).filter(Boolean);
+  const words = placeWords(text);
   if (words.length === 0) return [...new Set(recent)].filter((path) => paths.includes(path));
   return paths
     .filter((path) => hasEvery(folderLabel(path), words))

@@ -131,7 +131,11 @@ it("offers every folder but the application's own, and Collections wherever they
   const all = allDestinations(root, [held("one", "two"), held("two", "one"), held("lost", "gone")]);
   const labels = ["Projects", "Vault root", "Projects/2024", "one / two / one", "two / one / two", "Unplaced / lost"];
   expect(all.map(({ label }) => label).sort()).toEqual(labels.sort());
-  expect(filterDestinations(all, "2024 proj", []).map(({ label }) => label)).toEqual(["Projects/2024"]);
+  const found = (query: string) => filterDestinations(all, query, []).map(({ label }) => label);
+  expect(found("2024 proj")).toEqual(["Projects/2024"]);
+  expect(found("Projects/"), "the folder itself, before those in it").toEqual(["Projects", "Projects/2024"]);
+  for (const shown of ["Projects › 2024", "Projects/2024/"]) expect(found(shown)).toEqual(["Projects/2024"]);
+  expect(found("Unplaced / lost")).toEqual(["Unplaced / lost"]);
   expect(filterDestinations(all, " ", ["folder:gone", "folder:Projects"]).map(({ key }) => key)).toEqual([
     "folder:",
     "folder:Projects",

@@ -227,6 +227,28 @@ describe("Quick Open", () => {
     expect(run).toHaveBeenCalledWith(expect.objectContaining({ title: "New" }));
   });
 
+  it.each([
+    ["[[Rich]]", "Rich"],
+    ["[[Rich#Costs|the costs]]", "Rich"],
+    ["Home/Garden/Roses.md", "All my roses"],
+    ["Home › Garden", "Garden"],
+    ["this / that", "This / that"],
+  ])("takes %s for what is shown so elsewhere", async (text, title) => {
+    const roses = { ...note("11", "All my roses", "Home/Garden"), filename: "Roses.md" };
+    const { entries, arrival } = openVault([
+      note("9", "Rich"),
+      note("10", "Ox", "Home/Garden"),
+      roses,
+      note("12", "Roses old", "Home/Garden"),
+      note("13", "This / that"),
+    ]);
+    await arrival;
+    const { run } = start({ vaultEntries: () => entries });
+    type(text);
+    press("Enter");
+    expect(run).toHaveBeenCalledWith(expect.objectContaining({ title }));
+  });
+
   it("takes a page's name for the page, though a folder has it too", async () => {
     const { entries, arrival } = openVault([note("9", "Garden party")]);
     await arrival;

@@ -3,8 +3,7 @@ import { buildElement } from "../../kit/build-element";
 import { rememberFocus } from "../../kit/focus-place";
 import { createIcon } from "../../kit/icons";
 import { openKeyLayer } from "../../kit/key-layers";
-import { foldText } from "../../search/fold-text";
-import { joinRows, queryTerms } from "../../search/title-entries";
+import { foldPath, joinRows, pathsOf, queryTerms, typedName } from "../../search/title-entries";
 import { isSameEntry, isSearchQuery, matchesCommand, type QuickOpenEntry, type QuickOpenRows } from "./entries";
 import { createResultList, type ShownRows } from "./result-list";
 import type { VaultEntries } from "./vault-entries";
@@ -310,10 +309,12 @@ const KEPT_ROWS = 500;
 /** Names are sorted by their length, so the very one is among the first behind the commands. */
 const EXACT_NAME_ROWS = 50;
 
-/** Who writes the whole name of a note, page or folder means that, in this order, and no other command. */
+/** Who writes the whole name or path of a note, page or folder means that, in this order, and no other command. */
 function findExactName(entries: QuickOpenRows, query: string): number {
-  const name = foldText(query.trim());
+  const name = foldPath(typedName(query));
   if (name === "") return 0;
+  const isMeant = (entry: QuickOpenEntry) =>
+    foldPath(entry.title) === name || (name.includes("/") && pathsOf(entry).includes(name));
   let seen = 0;
   let page: number | undefined;
   let folder: number | undefined;
@@ -322,7 +323,7 @@ function findExactName(entries: QuickOpenRows, query: string): number {
     if (!entry) continue;
     const { kind } = entry.target;
     if (kind !== "command") seen += 1;
-    if ((kind === "command" && !entry.isPage) || foldText(entry.title) !== name) continue;
+    if ((kind === "command" && !entry.isPage) || !isMeant(entry)) continue;
     if (kind === "command") page ??= at;
     // The notes of a page mostly lie in a folder of its name.
     else if (kind === "folder") folder ??= at;
