@@ -395,3 +395,12 @@ it("does what slow hands would do, however quickly the keys follow each other", 
   await Promise.all(press(["Enter", ..."Fast "]));
   await expect.poll(() => application.read("Lane.md")).toContain("Fast Text ^p1");
 });
+
+it("lays a card's toolbar over the card beside it", async () => {
+  const nodes = [{ ...card("a", "plan", 0), y: 130 }, card("b", "road", 10)];
+  const { page } = await openVault({ ...FILES, "Board.canvas.json": JSON.stringify({ version: 1, nodes, edges: [] }) });
+  await page.getByRole("treeitem", { name: "Board" }).click();
+  await nodeOf(page, "a").hover({ position: { x: 100, y: 100 } });
+  await nodeOf(page, "a").getByRole("button", { name: "Lock in place" }).click();
+  await nodeOf(page, "a").getByRole("button", { name: "Unlock" }).waitFor();
+});

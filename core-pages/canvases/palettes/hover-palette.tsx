@@ -32,6 +32,7 @@ export function NodeHoverPalette({ actions, isMovable }: NodeHoverPaletteProps) 
   const editor = useCanvasEditor();
   const viewport = useBoardView(editor, (view) => view.viewport);
   useLayoutEffect(() => keepInView(palette.current, viewport.zoom), [viewport]);
+  useLayoutEffect(() => raiseIfCovered(palette.current), []);
   return (
     <CanvasPalette
       paletteRef={palette}
@@ -71,6 +72,23 @@ export function keepInView(palette: HTMLElement | null, zoom: number): void {
   move(fromLeft || fromRight, fromTop);
   // Within a frame whose upper edge is out of view, its cards would lie over the toolbar.
   if (fromTop > 0 && isCovered(palette)) palette.style.visibility = "hidden";
+}
+
+/** Lifts a card over the one beside it, which covers its toolbar, unless something lies on the card: that stays in sight. */
+function raiseIfCovered(palette: HTMLElement | null): (() => void) | undefined {
+  const card = palette?.closest<HTMLElement>(".react-flow__node");
+  if (!palette || !card || !isCovered(palette)) return;
+  const box = card.getBoundingClientRect();
+  const layer = Number(card.style.zIndex);
+  const liesOnIt = (other: HTMLElement) => {
+    // An arrow ends at its card, and its element is as large as the way that it goes.
+    if (other === card || other.matches(".react-flow__node-arrow") || Number(other.style.zIndex) < layer) return false;
+    const { left, right, top, bottom } = other.getBoundingClientRect();
+    return left < box.right && right > box.left && top < box.bottom && bottom > box.top;
+  };
+  if ([...(card.parentElement?.children ?? [])].some((other) => liesOnIt(other as HTMLElement))) return;
+  card.toggleAttribute("data-raised", true);
+  return () => card.removeAttribute("data-raised");
 }
 
 function isCovered(element: HTMLElement): boolean {
