@@ -23,6 +23,7 @@ it("fills the month from another calendar, and leaves what is written in an even
   const work = standIn.google.addCalendar("work", { name: "Work" });
   const times = { start: `${today}T18:00`, end: `${today}T19:00` };
   const choir = work.add({ title: "Choir", ...times, repeats: { everyDays: 7 } });
+  for (const title of ["Lunch", "Review", "Supper", "Talk"]) work.add({ title, ...times });
   const server = await Server.start({
     QUIMBEL_STAND_IN: standIn.origin,
     QUIMBEL_SERVER_GOOGLE_CLIENT_ID: "a",
@@ -43,6 +44,23 @@ it("fills the month from another calendar, and leaves what is written in an even
   await page.getByRole("checkbox", { name: "Import Work" }).click();
 
   await open(page, "calendar", /^Calendar/);
+  // What tells of an event lies beside it, and a question comes in place of the list of its day.
+  const entry = page.getByRole("button", { name: "Open event note: Choir" }).first();
+  await entry.hover();
+  const preview = page.getByRole("dialog", { name: "Event details: Choir" });
+  await preview.waitFor();
+  const [shown, around] = [await preview.boundingBox(), await entry.boundingBox()];
+  expect(shown!.x >= around!.x + around!.width || shown!.x + shown!.width <= around!.x).toBe(true);
+  await page
+    .getByRole("button", { name: /^\+\d+ more/ })
+    .first()
+    .click();
+  await page.getByRole("button", { name: "More event actions" }).first().click();
+  await page.getByRole("menuitem", { name: "Ignore recurring series" }).click();
+  await page.getByRole("dialog", { name: "Ignore recurring series?" }).waitFor();
+  await expect.poll(() => page.getByRole("dialog").count()).toBe(1);
+  await page.keyboard.press("Escape");
+
   await page.getByRole("button", { name: "Next month" }).click();
   await page.getByText("Choir").nth(3).waitFor();
   await page.getByText("Choir").first().click();

@@ -15,6 +15,8 @@ export interface PopoverOptions {
   readonly class?: string;
   /** Which edge of the anchor it lines up with. */
   readonly align?: "start" | "end";
+  /** Opens left or right of its anchor, where there is room: what stands below that stays in sight. */
+  readonly isBeside?: boolean;
   /** Offered every key first; true means it is dealt with. */
   readonly onKey?: (event: KeyboardEvent) => boolean;
   readonly onClose?: () => void;
@@ -71,6 +73,13 @@ export function openPopover(options: PopoverOptions, ...content: HTMLElement[]):
     if (trigger?.isConnected) lastPlace = trigger.getBoundingClientRect();
     const from = lastPlace ?? pointRect(anchor as { x: number; y: number });
     const { width, height } = element.getBoundingClientRect();
+    const besides = [from.right + GAP, from.left - GAP - width];
+    const beside = besides.find((x) => x >= MARGIN && x + width <= window.innerWidth - MARGIN);
+    if (options.isBeside && beside !== undefined && height <= window.innerHeight - 2 * MARGIN) {
+      element.style.left = `${Math.round(beside)}px`;
+      element.style.top = `${Math.round(clamp(from.top, MARGIN, window.innerHeight - MARGIN - height))}px`;
+      return;
+    }
     const gap = trigger ? GAP : 0;
     const below = window.innerHeight - MARGIN - from.bottom - gap;
     const above = from.top - gap - MARGIN;

@@ -131,7 +131,13 @@ export class ItemPreview {
     const { name } = this.options;
     const kind = row.itemType === "event" ? "Event" : "Calendar item";
     const popover = openPopover(
-      { anchor, label: `${kind} details: ${row.title}`, class: `calendar-item-preview ${name}`, passive: true },
+      {
+        anchor,
+        label: `${kind} details: ${row.title}`,
+        class: `calendar-item-preview ${name}`,
+        passive: true,
+        isBeside: true,
+      },
       ...this.content(row, details),
     );
     popover.element.id = `${name}-${row.stableKey.replace(/[^A-Za-z0-9_-]/g, "-")}`;

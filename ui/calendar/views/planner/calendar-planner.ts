@@ -174,6 +174,11 @@ class Planner implements CalendarPlanner, PlannerInternals {
     this.popovers.show("tasks", date, anchor, isHover);
   }
 
+  closeDay(): void {
+    this.preview.hide();
+    this.popovers.close();
+  }
+
   leaveDay(): void {
     this.popovers.leave();
   }

@@ -54,14 +54,19 @@ export function buildMonthEvent(planner: PlannerInternals, row: CalendarDayRow, 
   return line;
 }
 
-function menuEntries({ options, hasImport }: PlannerInternals, row: CalendarDayRow) {
+function menuEntries(planner: PlannerInternals, row: CalendarDayRow) {
+  const { options, hasImport } = planner;
   const { providerUrl } = row;
+  const ignore = () => {
+    planner.closeDay();
+    options.onIgnoreEvent?.(row);
+  };
   return [
     { label: "Open event note", onSelect: () => options.onOpenNote(row.noteId) },
     providerUrl !== null && { label: "Open in calendar", onSelect: () => options.onOpenUrl(providerUrl) },
     hasImport &&
       providerUrl !== null &&
-      options.onIgnoreEvent && { label: "Ignore recurring series", onSelect: () => options.onIgnoreEvent?.(row) },
+      options.onIgnoreEvent && { label: "Ignore recurring series", onSelect: ignore },
   ].filter((entry) => typeof entry === "object");
 }
 

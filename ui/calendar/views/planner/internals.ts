@@ -31,6 +31,8 @@ export interface PlannerInternals {
   openDay(date: DateKey, anchor: HTMLElement, isHover?: boolean): void;
   /** The pointer left what opened a day by itself. */
   leaveDay(): void;
+  /** For what is asked over the page. */
+  closeDay(): void;
   openDueTasks(date: DateKey, anchor: HTMLElement, isHover?: boolean): void;
   /** Lets go of something with the next drawing. */
   own(dispose: () => void): void;

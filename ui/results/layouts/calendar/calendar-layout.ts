@@ -457,12 +457,14 @@ class CalendarLayout implements SearchCalendar {
     const result = view.rowOf(noteId);
     const isImported = result !== undefined && view.isCalendarManagedField(result, "start");
     const isEvent = itemType === "event";
+    const ignore = () => {
+      this.closePopover();
+      onIgnoreEvent?.(row);
+    };
     const entries = [
       { label: isEvent ? "Open event note" : "Open note", onSelect: () => this.open(row) },
       ...(providerUrl ? [{ label: "Open in calendar", onSelect: () => void openExternalLink(providerUrl) }] : []),
-      ...(isImported && onIgnoreEvent
-        ? [{ label: "Ignore recurring series", onSelect: () => onIgnoreEvent(row) }]
-        : []),
+      ...(isImported && onIgnoreEvent ? [{ label: "Ignore recurring series", onSelect: ignore }] : []),
     ];
     const join =
       joinUrl !== null &&
