@@ -140,3 +140,17 @@ it("folds and drags a line by one handle where there is no room for two", async 
   await dragLine(page, "one", line("two"), (height) => [5, height - 1]);
   await expect.poll(() => application.read("Narrow.md")).toContain("- two\n- one\n  - deep\n");
 });
+
+it("drags a table by the handle that shows while one points at a cell", async () => {
+  const application = await Application.share({ "Grid.md": "Above\n\n| a | b |\n| - | - |\n| 1 | 2 |\n\nBelow\n" });
+  const { page } = application;
+  await page.getByRole("treeitem", { name: "Grid" }).click();
+  await page.locator(".cm-line", { hasText: "Below" }).click();
+  await page.locator(".cm-table td").first().hover();
+  await page.locator(".note-block-handle:not([hidden])").hover();
+  await page.mouse.down();
+  const { x, y } = (await page.locator(".cm-line", { hasText: "Above" }).boundingBox())!;
+  await page.mouse.move(x + 5, y + 2, { steps: 4 });
+  await page.mouse.up();
+  await expect.poll(() => application.read("Grid.md")).toContain("| 1 | 2 |\n\nAbove\n\nBelow\n");
+});

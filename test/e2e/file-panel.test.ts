@@ -174,3 +174,20 @@ it("files new notes in the Collection that it shows, acts on several shortcuts, 
   await expect.poll(() => page.getByRole("treeitem").count()).toBe(1);
   expect(await application.read("Plum.md"), "The files stay").not.toBeNull();
 });
+
+it("renames nothing by a note that is dropped on a title, and gives its name to a field", async () => {
+  const application = await Application.visit({
+    "Diary.md": "Words\n",
+    "Rome.md": "---\nid: rome\ntitle: Rome\n---\n",
+  });
+  const { page } = application;
+  await page.getByRole("treeitem", { name: "Diary" }).click();
+  const rome = page.getByRole("treeitem", { name: "Rome" });
+  const title = page.getByRole("textbox", { name: "Filename header" });
+  await rome.dragTo(title);
+  await page.locator(".cm-line", { hasText: "Words" }).click();
+  await page.keyboard.press("Control+f");
+  const field = page.getByRole("searchbox", { name: "Find in file" });
+  await rome.dragTo(field);
+  expect([await field.inputValue(), await title.inputValue()]).toEqual(["Rome", "Diary"]);
+});

@@ -5,6 +5,7 @@ import { expect, it, onTestFinished } from "vitest";
 import { applyHighlightColor, removeHighlight, setHighlightColor } from "../highlights/highlight-commands";
 import { installEditorServices, type SelectionExtraction } from "../services";
 import { openMarkedEditor, readMarked } from "../test-editor";
+import { typeOverSelection } from "../type-over-selection";
 import {
   clearSelectionFormatting,
   formattingKeys,
@@ -186,6 +187,14 @@ it.each([
   const view = openMarkedEditor(marked);
   markerAwareDoubleClick(new MouseEvent("dblclick", { detail: 2 }), view);
   expect(readMarked(view)).toBe(expected);
+});
+
+it("types over a double-clicked word within its format", () => {
+  const view = openMarkedEditor("a **|word|** b", typeOverSelection);
+  markerAwareDoubleClick(new MouseEvent("dblclick", { detail: 2 }), view);
+  const key = { inputType: "insertText", data: "n", bubbles: true, cancelable: true };
+  view.contentDOM.dispatchEvent(new InputEvent("beforeinput", key));
+  expect(readMarked(view)).toBe("a **n|** b");
 });
 
 it.each([

@@ -5,6 +5,7 @@ import { findWebAddresses } from "../../../note/locale/web-addresses";
 import { UNSPACED, wordWithin } from "../../../note/text/unspaced-words";
 import type { TextRange } from "../contracts/view-modes";
 import { linksInLine } from "../links-in-line";
+import { selectFormattedWord } from "../type-over-selection";
 import { formatSegments, withoutBlanks } from "./format-segments";
 
 /** A web address in a note, with the words that stand for it; none for a bare address. */
@@ -99,7 +100,8 @@ export function markerAwareDoubleClick(event: MouseEvent, view: EditorView): boo
   if (widened.from !== from || widened.to !== to) {
     const selection =
       head >= anchor ? { anchor: widened.from, head: widened.to } : { anchor: widened.to, head: widened.from };
-    view.dispatch({ selection, userEvent: "select.pointer" });
+    const effects = widened === word ? [] : selectFormattedWord.of(word);
+    view.dispatch({ selection, effects, userEvent: "select.pointer" });
   }
   return false;
 }

@@ -90,6 +90,22 @@ it("takes a block along that was never drawn, before it is seen in the other not
   await expect.poll(() => text("Other.blocks.json").catch(() => "")).toContain("first");
 });
 
+it("has the settings from another note when it comes back from there", async () => {
+  const block = (query: string) => ({ one: { id: "one", type: "search-widget", props: { query } } });
+  const { data, text } = await openTestVault({
+    "Plan.md": noteText("n", "Plan"),
+    "Plan.blocks.json": JSON.stringify({ version: 1, blocks: block("old") }),
+    "Other.md": noteText("o", "Other"),
+    "Other.blocks.json": JSON.stringify({ version: 1, blocks: block("new") }),
+  });
+  const insert = '```quimbel-search\n{"id":"one"}\n```\n';
+  const other = openMarkedEditor(`${insert}|`, storedBlocks, editorSourceNoteId.of("o"), editorVault.of(data));
+  const plan = openMarkedEditor("|", storedBlocks, editorSourceNoteId.of("n"), editorVault.of(data));
+  other.dispatch({ changes: { from: 0, to: insert.length }, userEvent: "delete.cut" });
+  plan.dispatch({ changes: { from: 0, insert }, userEvent: "input.paste" });
+  await expect.poll(() => text("Plan.blocks.json")).toContain("new");
+});
+
 it("sets a copy up apart from its block in the same note, but not one that was cut", async () => {
   const { data, read } = await openVault({
     version: 1,

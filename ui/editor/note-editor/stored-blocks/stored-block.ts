@@ -59,6 +59,20 @@ export async function readStoredBlock(
   return findStoredBlock(store, noteId, blockId);
 }
 
+/**
+ * Brings a block along that has just come into a note's text. It may have been there before: its settings are those that
+ * it had where it was last.
+ */
+export async function bringStoredBlock(store: BlockStore | null, noteId: string, blockId: string): Promise<void> {
+  const home = homes.get(blockId);
+  if (home !== undefined && home !== noteId && !originals.has(blockId)) {
+    // The other note may be gone by now.
+    const original = await findStoredBlock(store, home, blockId).catch(() => null);
+    if (original) await changeStoredBlock(store, noteId, blockId, () => original);
+  }
+  await readStoredBlock(store, noteId, blockId, true);
+}
+
 async function findStoredBlock(store: BlockStore | null, noteId: string, blockId: string): Promise<NoteBlock | null> {
   const { blocks } = normalizeNoteBlocks(await store?.getNoteBlocks(noteId));
   if (!Object.hasOwn(blocks, blockId)) return null;

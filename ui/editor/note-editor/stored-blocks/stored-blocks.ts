@@ -7,7 +7,7 @@ import { blockReplacements } from "../../live-preview/block-replacements";
 import { type AnchorFence, findAnchorFences } from "./anchor-fences";
 import { focusBlock } from "./block-keys";
 import { EDITOR_BLOCKS } from "./editor-blocks";
-import { copyIdOf, readStoredBlock, rememberHome } from "./stored-block";
+import { bringStoredBlock, copyIdOf, moveHomes, readStoredBlock, rememberHome } from "./stored-block";
 
 /** Shows the blocks whose settings stand in the note's blocks file, in place of their anchors. */
 const drawnBlocks = blockReplacements<AnchorFence>({
@@ -50,16 +50,28 @@ const setCopiesApart = EditorState.transactionFilter.of((transaction) => {
   return renames.length === 0 ? transaction : [transaction, { changes: renames, sequential: true }];
 });
 
+function idsIn(state: EditorState): string[] {
+  return findAnchorFences(state).flatMap(({ body }) => readBlockAnchorBody(body)?.id ?? []);
+}
+
 /** Takes blocks along from the note that they come from. It may be gone when they are first seen here. */
-const arrivingBlocks = EditorView.updateListener.of(({ docChanged, transactions, state }) => {
+const arrivingBlocks = EditorView.updateListener.of(({ docChanged, transactions, startState, state }) => {
   const noteId = state.facet(editorSourceNoteId);
   if (!docChanged || !noteId || state.readOnly) return;
   for (const transaction of transactions) {
+    if (transaction.isUserEvent("delete.cut")) {
+      const left = new Set(idsIn(state));
+      moveHomes(
+        idsIn(startState).filter((id) => !left.has(id)),
+        noteId,
+      );
+    }
     if (!ARRIVALS.some((event) => transaction.isUserEvent(event))) continue;
     transaction.changes.iterChanges((_fromA, _toA, _fromB, _toB, inserted) => {
       for (const { id } of findBlockAnchors(inserted.toString())) {
+        const bring = idsIn(startState).includes(id) ? readStoredBlock : bringStoredBlock;
         // What fails is tried again, and told, where the block is drawn.
-        readStoredBlock(state.facet(editorVault), noteId, id, true).catch(() => {});
+        bring(state.facet(editorVault), noteId, id, true).catch(() => {});
       }
     });
   }
