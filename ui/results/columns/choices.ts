@@ -5,7 +5,7 @@ import { currentPropertyDefinitions } from "../../note/properties/services";
 import type { SearchViewDefinition } from "../../records/search/search-config";
 import { valueKindOf } from "../../search/value-kinds";
 import type { FieldChoice, SearchColumnDef, ViewRow } from "../contract/columns";
-import { hasOwnColumn } from "./builtin-columns";
+import { hasOwnColumn, isBesideColumn } from "./builtin-columns";
 import { hasRowValue, propertyNamesOf } from "./values";
 
 const SORTABLE = [
@@ -49,7 +49,8 @@ export function groupKeyCandidates(
 ): readonly FieldChoice[] {
   const defs = currentPropertyDefinitions();
   const builtin = GROUPABLE.filter((key) => rows.some((row) => hasRowValue(row, key)));
-  const properties = propertiesOf(rows).filter((key) => {
+  // An event's duration makes no groups, but a film's does.
+  const properties = propertiesOf(rows, isBesideColumn).filter((key) => {
     const property = ownValue(defs, key.slice("custom:".length));
     return property?.hidden !== true && !valueKindOf(property).isUnordered;
   });
@@ -57,9 +58,10 @@ export function groupKeyCandidates(
   return [{ key: null, label: "No grouping" }, ...choices];
 }
 
-function propertiesOf(rows: readonly ViewRow[]): string[] {
+function propertiesOf(rows: readonly ViewRow[], isOffered = (_name: string) => false): string[] {
   return [...propertyNamesOf(rows)]
-    .filter((name) => hasOwnColumn(name, rows) && isListedProperty(name) && !isInternalPropertyKey(name))
+    .filter((name) => hasOwnColumn(name, rows) || isOffered(name))
+    .filter((name) => isListedProperty(name) && !isInternalPropertyKey(name))
     .map((name) => `custom:${name}`);
 }
 

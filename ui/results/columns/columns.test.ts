@@ -75,6 +75,8 @@ it("sorts and groups by what notes hold, defined or not", () => {
     const labels = choices.filter(({ key }) => key?.startsWith("custom:")).map(({ label }) => label);
     expect(labels).toEqual(["author", "Rating"]);
   }
+  const films = [row({ type: "film", custom: { duration: 101 } })];
+  expect(groupKeyCandidates(view({}), films, resolve)).toContainEqual({ key: "custom:duration", label: "duration" });
 });
 
 it.each([

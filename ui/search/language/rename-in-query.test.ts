@@ -32,7 +32,8 @@ it.each<readonly [NewNames, string, string | null]>([
   [property, '-mood:good "Mood":"so so" has:mood', '-"how I feel":good "how I feel":"so so" has:"how I feel"'],
   [property, "mood moody:good size:mood where:\"prop('mood') > 1\"", null],
   [title, 'by:Emma -title:"emma" by:~Emma', 'by:"Anna M" -title:"Anna M" by:~"Anna M"'],
-  [title, "Emma by:^Emma title:Em tag:Emma", null],
+  [title, 'by:"[[Emma]]" by:~[[emma]]', 'by:"[[Anna M]]" by:~"[[Anna M]]"'],
+  [title, "Emma by:^Emma title:Em tag:Emma title:[[Emma]]", null],
 ])("asks for %j by its new name: %s", (names, query, expected) => {
   const forget = installPropertyNames((name) =>
     ["size", "by", "moody", ...(names === property ? [] : ["mood"])].includes(name.toLowerCase()),

@@ -78,10 +78,12 @@ function renamedLeaf(written: string, leaf: SearchQueryLeaf, names: NamedInQueri
       const isTitle = leaf.type === "title";
       if (!isTitle && (leaf.type !== "metadata" || !leaf.custom)) return null;
       if (leaf.op !== "=" && leaf.op !== "~") return null;
-      const name = names.names.find(({ from }) => foldText(from) === foldText(leaf.value));
-      const as = isTitle || leaf.op === "~" ? "part" : "whole";
+      // The value may be a link, as notes have it.
+      const linked = isTitle ? undefined : /^\[\[(.+)\]\]$/.exec(leaf.value)?.[1];
+      const name = names.names.find(({ from }) => foldText(from) === foldText(linked ?? leaf.value));
+      const as = isTitle || (leaf.op === "~" && !linked) ? "part" : "whole";
       const isMeant = name !== undefined && names.isMeantIn(isTitle ? null : leaf.sourceField, as);
-      return isMeant ? withValue(written, leaf, name.to) : null;
+      return isMeant ? withValue(written, leaf, linked ? `[[${name.to}]]` : name.to) : null;
     }
   }
 }
