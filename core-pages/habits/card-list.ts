@@ -122,10 +122,16 @@ export class CardLists {
     if (!control || !card) return null;
     const { date, action } = control.dataset;
     const place = [...card.querySelectorAll("button, input")].indexOf(control);
+    const cards = () => [...this.element.querySelectorAll<HTMLElement>("[data-habit]")];
+    const known = new Set(cards().map(({ dataset }) => dataset["habit"]));
     return {
       restore: () => {
         if (document.activeElement !== document.body && document.activeElement !== null) return;
-        const next = this.element.querySelector(`[data-habit="${CSS.escape(card.dataset["habit"]!)}"]`);
+        const now = cards();
+        // A note of another program gets its id with the first check-in.
+        const next =
+          now.find(({ dataset }) => dataset["habit"] === card.dataset["habit"]) ??
+          now.find(({ dataset }) => !known.has(dataset["habit"]));
         const selector = date ? `[data-date="${date}"]` : action ? `[data-action="${action}"]` : null;
         const same =
           (selector && next?.querySelector<HTMLElement>(selector)) || next?.querySelectorAll("button, input")[place];

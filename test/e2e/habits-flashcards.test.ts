@@ -14,7 +14,10 @@ async function openVault(files: Record<string, string>) {
 
 it("checks a habit in with two presses, and refuses a pause without an end", async () => {
   const walk = habit.replace("id: h", "id: w").replace("Read", "Walk");
-  const application = await openVault({ "Read.md": habit, "Walk.md": walk });
+  const application = await openVault({
+    ...{ "Read.md": habit, "Walk.md": walk },
+    "Write.md": "---\ntype: habit\nstatus: active\n---\n",
+  });
   const { page } = application;
   await page
     .getByRole("button", { name: /^Habits/ })
@@ -30,6 +33,12 @@ it("checks a habit in with two presses, and refuses a pause without an end", asy
   await page.locator('.habit-strip [data-today][data-state="completed"]').waitFor();
   await expect.poll(() => application.read("Read.md")).toMatch(/(status: completed[\s\S]*){2}/);
   expect(await application.read("Walk.md")).toBe(walk);
+  // A note of another program gets its id by that, and its day keeps the focus.
+  const written = page.locator(".habit-card", { hasText: "Write" }).locator(".habit-strip [data-today]");
+  await written.press("Enter");
+  await page.getByRole("dialog").waitFor();
+  await page.keyboard.press("Enter");
+  await written.and(page.locator('[data-state="completed"]:focus')).waitFor();
 
   await page.getByRole("button", { name: "Expand Read" }).click();
   await page.getByRole("button", { name: "Edit details" }).click();

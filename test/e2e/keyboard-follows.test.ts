@@ -68,6 +68,8 @@ it("has the keyboard where one looks, however a page is opened, moved, split off
   const { page } = await Application.visit(FILES);
   const steps: readonly (readonly [string, string, () => Promise<unknown>])[] = [
     ["a file", "Plan", () => press(file(page, "Plan"))],
+    ["a double click", "Gate", () => file(page, "Gate").dblclick({ delay: 60 })],
+    ["the first file again", "Plan", () => press(file(page, "Plan"))],
     ["Open again to the right", "Road", () => choose(file(page, "Road"), "Open again to the right")],
     ["a dragged tab", "Road", () => drag(tab(page, "Road"), 800, 700)],
     ["a dragged pane", "Plan", () => drag(page.locator(".ws-pane-handle").first(), 800, 760)],

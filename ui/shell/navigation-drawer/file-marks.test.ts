@@ -76,7 +76,7 @@ it("finds a file on the canvas by one click, and opens it by two, unless the cli
   const shell = { shellNavigate: navigate };
   const ports = { tree, shell, vault: () => vault.port, hasPage: () => true, closeTemporary() {} };
   const actions = new PanelActions({ ...ports, pickFolder: async () => null } as unknown as PanelActionPorts);
-  const stop = listenToTree({ tree, actions, listFolder: () => false } as unknown as TreeInputPorts);
+  const stop = listenToTree({ tree, actions, listFolder: () => false, focusPage() {} } as unknown as TreeInputPorts);
   tellCanvasCards(BOARD, CARDS);
   tree.marks.follow({ canvasId: "board" });
   const click = (name: string, init: MouseEventInit) => {

@@ -173,6 +173,7 @@ export class FilePanel {
       ...{ tree, actions, menus, placements },
       listFolder: (path) => this.notesList.choose(path),
       enterFolder: (path) => this.notesList.enter(path),
+      focusPage: () => ports.focusPage(),
     });
     listenToDrags({ tree, actions, placements });
     listenToFieldDrops(() => this.vault);

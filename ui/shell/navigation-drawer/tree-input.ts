@@ -18,6 +18,8 @@ export interface TreeInputPorts {
   listFolder(path: string): boolean;
   /** Takes the keyboard to the notes of a folder that are listed beside the tree. False where there are none. */
   enterFolder(path: string): boolean;
+  /** Hands the keyboard to what the workspace shows. */
+  focusPage(): void;
 }
 
 /** Letters typed within this time search for one name. */
@@ -31,6 +33,7 @@ export function listenToTree({
   placements,
   listFolder,
   enterFolder,
+  focusPage,
 }: TreeInputPorts): () => void {
   const listeners = new AbortController();
   const options = { signal: listeners.signal };
@@ -97,10 +100,14 @@ export function listenToTree({
       else if (!listFolder(item.path)) tree.toggle(item);
     } else if (isPlaced(item)) {
       if (again && item.kind === "collection") tree.zoomToCollection(item.collection?.id ?? "");
-      else if (!again) placements.open(item);
+      else if (again) focusPage();
+      else placements.open(item);
     } else if (isFileItem(item)) {
-      // The second click of a pair has nothing left to open.
-      if (again) return;
+      // The second click of a pair has nothing left to open. It only took the keyboard back from what the first one opened.
+      if (again) {
+        if (actions.canOpen(item)) focusPage();
+        return;
+      }
       if (actions.canOpen(item)) void actions.open(item);
       else tree.select([row.key]);
       // By now it may be readable: other programs give permissions without a sign.
