@@ -9,7 +9,7 @@ const plan = (tags: string, body: string) =>
 
 const table = {
   type: "table",
-  columns: ["title", "tags", "Hours", "status", "Stage", "Trailer", "Film", "Client"].map((key) => ({ key })),
+  columns: ["title", "tags", "Hours", "status", "Stage", "Trailer", "Film", "Client", "Paid"].map((key) => ({ key })),
 };
 
 const FILM = "https://www.youtube.com/watch?v=dQw4w9WgXcQ";
@@ -22,6 +22,7 @@ async function openTasks(more: Readonly<Record<string, string>> = {}) {
     "Foreign.md": "---\ntype: task\nstatus: done\ntags: x, y\n---\nWritten elsewhere\n",
     ".quimbel/property-defs.json": JSON.stringify({
       Hours: { type: "number", decimals: 1 },
+      Paid: { type: "checkbox" },
       Stage: { type: "list", options: ["Planned"], allowNewOptions: true },
       Client: { type: "reference", query: "type:note" },
     }),
@@ -177,6 +178,28 @@ it("works out totals, counts and lookups at once, and moves rows once one leaves
 
   await page.getByRole("treeitem", { name: "Ann" }).focus();
   await expect.poll(shown).toEqual([["Bill c", "Bill a"], "1,300", "2 results"]);
+});
+
+it("keeps the tags that were entered when Escape drops the next one, and no half-typed ones; Space ticks a box", async () => {
+  const { page, cell, file } = await openTasks();
+  await cell("Plan", "tags").focus();
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("gar");
+  // It is written whenever the typing rests.
+  await file("Plan.md").toContain("tags: [a, gar]");
+  await page.keyboard.type("den");
+  await page.getByRole("option", { name: 'Create "#garden"' }).waitFor();
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("hal");
+  await file("Plan.md").toContain("tags: [a, garden, hal]");
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("Escape");
+  await file("Plan.md").toContain("tags: [a, garden]");
+  await cell("Plan", "Paid").focus();
+  await page.keyboard.press("Space");
+  await file("Plan.md").toContain("Paid: true");
+  await page.keyboard.press("Space");
+  await file("Plan.md").toContain("Paid: false");
 });
 
 it("loses nothing that is being typed into a table when that is left, or the window closes", async () => {

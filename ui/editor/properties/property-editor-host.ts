@@ -1,4 +1,4 @@
-import { EditorState, type Extension, Prec, Transaction } from "@codemirror/state";
+import { type ChangeSet, EditorState, type Extension, Prec, Transaction } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { hasOpenKeyLayer } from "../../kit/key-layers";
 import { TypingClock } from "../../kit/while-typing";
@@ -7,6 +7,7 @@ import { routeKeyToMenus } from "../kit/autocomplete/menu-host";
 import { linkPreviews, pressesInText } from "../kit/interactions/interaction-extensions";
 import { inlineEditorExtensions } from "../kit/nested-editors";
 import { editorLinkPolicy, editorPropertyPort, editorSourceNoteId, editorTagInputMode } from "../kit/state-values";
+import { endsTag } from "../kit/tag-list";
 import { editSharedText } from "../note-editor/shared-text";
 import type { PropertyEdit, PropertyEditOptions, PropertyEditorHost, PropertyEditorHostOptions } from "./contracts";
 import { openFieldLayer } from "./field-layer";
@@ -32,6 +33,8 @@ interface ActiveEdit {
   readonly leaveKeys: () => void;
   /** The text that was committed last. */
   committed: string;
+  /** The text with the last tag that was entered whole, by a blank or a choice. */
+  entered: string | null;
   readonly clock: TypingClock;
 }
 
@@ -78,6 +81,7 @@ class EditorHost implements PropertyEditorHost {
       },
       // The editor has its own line ends.
       committed: view.state.doc.toString(),
+      entered: null,
       clock: new TypingClock(() => this.handOver(edit)),
     };
     this.active = edit;
@@ -139,7 +143,11 @@ class EditorHost implements PropertyEditorHost {
   /** Ends an edit by a key. The keyboard goes back to the field that it came from. */
   private endByKey(edit: ActiveEdit, commit: boolean): void {
     const field = edit.target.closest<HTMLElement>('[tabindex="0"]');
-    this.detach({ commit });
+    const { view, entered } = edit;
+    // Tags that were entered stay. Only the one goes that was still being typed.
+    const keepsEntered = !commit && entered !== null;
+    if (keepsEntered) view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: entered } });
+    this.detach({ commit: commit || keepsEntered });
     if (document.activeElement === document.body) field?.focus();
   }
 
@@ -177,13 +185,16 @@ class EditorHost implements PropertyEditorHost {
         spellcheck: "true",
       }),
       singleLine ? oneLine : [],
-      EditorView.updateListener.of(({ docChanged, view, state }) => {
+      EditorView.updateListener.of(({ docChanged, changes, view, state }) => {
         const edit = docChanged ? editOf(view) : null;
         if (!edit) return;
         options.onChange?.(state.doc.toString());
         if (ytext) return;
         // Half a tag would be another one, so tags wait for a pause.
         if (options.tagInputMode) edit.clock.stop();
+        if (options.tagInputMode && insertsText(changes) && endsTag(state.sliceDoc(0, state.selection.main.head))) {
+          edit.entered = state.doc.toString();
+        }
         edit.clock.typed();
       }),
       EditorView.domEventHandlers({
@@ -226,6 +237,14 @@ const oneLine: Extension = [
     return isOwn && transaction.newDoc.lines > transaction.startState.doc.lines ? [] : transaction;
   }),
 ];
+
+function insertsText(changes: ChangeSet): boolean {
+  let inserts = false;
+  changes.iterChanges((_from, _to, _fromNow, _toNow, inserted) => {
+    inserts ||= inserted.length > 0;
+  });
+  return inserts;
+}
 
 function placeCaret(view: EditorView, { selectionRange, caretCoords }: PropertyEditOptions): void {
   if (selectionRange) {

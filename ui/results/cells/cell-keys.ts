@@ -1,16 +1,18 @@
 import { followFirstLink } from "../../editor/properties/value-interactions";
 import { commandKey } from "../../kit/command-key";
 import { canTakeFocus } from "../../kit/focus";
+import { fieldKindOf } from "../../note/properties/field-kinds";
 import type { SearchView } from "../contract/view";
+import { cellFieldOf } from "./cell-field";
 
 const CELL = ".quimbel-search-data-row [data-col-key]";
 export const ROW_CONTROLS = ".quimbel-search-row-control-cell :is(input, button)";
 
 /**
  * Lets the keyboard go through the cells of a table: arrows move, and with Shift select rows, Ctrl+A selects them
- * all, Enter edits, Ctrl+Enter follows the cell's link or opens the row. What completes or selects a row stands left of
- * its first cell. One cell at a time can be reached with Tab: the last one that had the focus, or else the first. Tab
- * leads out again, and for whoever has edited a cell on to the next one.
+ * all, Enter edits, Space ticks a box, Ctrl+Enter follows the cell's link or opens the row. What completes or selects a
+ * row stands left of its first cell. One cell at a time can be reached with Tab: the last one that had the focus, or
+ * else the first. Tab leads out again, and for whoever has edited a cell on to the next one.
  */
 export function installCellKeys(view: SearchView, root: HTMLElement): () => void {
   const listening = new AbortController();
@@ -72,6 +74,14 @@ function takeKey(view: SearchView, cell: HTMLElement, { id, key }: CellPlace, ev
   const row = view.rowOf(id);
   if (!row) return false;
   const isCommand = event.ctrlKey || event.metaKey;
+  if (event.key === " " && !isCommand && !event.shiftKey) {
+    const column = parts.columns.resolve(key);
+    const field = cellFieldOf(view, row, column);
+    // Elsewhere it scrolls.
+    if (!field || !fieldKindOf(field).isSwitch) return false;
+    parts.editing.startCellEdit(cell, row, column);
+    return true;
+  }
   if (event.key === "Enter" || event.key === "F2") {
     if (isCommand) {
       if (!followFirstLink(cell)) view.openRow(row);

@@ -65,8 +65,9 @@ export async function writeCellValue(data: SearchViewData, write: CellWrite): Pr
     : refuseUnknown(name, known as readonly FrontmatterValue[] | undefined);
   const join = (held: FrontmatterValue | undefined): unknown => {
     if (!Array.isArray(value)) return value;
-    if (name === "tags") return mergeTags(held, before, value);
-    return Array.isArray(before) ? joinLists(itemsOf(held), before, value) : value;
+    const others = Array.isArray(held) ? withoutEarlierItems(held, write) : held;
+    if (name === "tags") return mergeTags(others, before, value);
+    return Array.isArray(before) ? joinLists(itemsOf(others), before, value) : value;
   };
   const isLocked = data.getFile(noteId)?.locked;
   let isKept = false;
@@ -110,6 +111,18 @@ export class NoteGoneError extends Error {
   constructor() {
     super("Note not found — it may have been deleted.");
   }
+}
+
+/** A list without what the same edit has put there, such as a half-typed tag, and doesn't want any more. */
+function withoutEarlierItems(
+  held: readonly FrontmatterValue[],
+  { before, known = [], value }: CellWrite,
+): FrontmatterValue[] {
+  const itemsIn = (...lists: readonly unknown[]) =>
+    new Set(lists.flatMap((list) => (Array.isArray(list) ? list.map((item) => JSON.stringify(item)) : [])));
+  const earlier = itemsIn(...known);
+  const stays = itemsIn(before, value);
+  return held.filter((item) => !earlier.has(JSON.stringify(item)) || stays.has(JSON.stringify(item)));
 }
 
 /** The tags that a note has now, with what was added and without what was taken away. */
