@@ -142,7 +142,7 @@ it("folds and drags a line by one handle where there is no room for two", async 
 });
 
 it("drags a table by the handle that shows while one points at a cell", async () => {
-  const application = await Application.share({ "Grid.md": "Above\n\n| a | b |\n| - | - |\n| 1 | 2 |\n\nBelow\n" });
+  const application = await Application.visit({ "Grid.md": "Above\n\n| a | b |\n| - | - |\n| 1 | 2 |\n\nBelow\n" });
   const { page } = application;
   await page.getByRole("treeitem", { name: "Grid" }).click();
   await page.locator(".cm-line", { hasText: "Below" }).click();
