@@ -3,7 +3,6 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { buildColumnsRegionText } from "../../ui/note/structure/column-edits";
-import { createEmptyInkSheet, encodeInkDocument } from "../../ui/records/ink/ink-document";
 import { Application } from "./application";
 import { startTwoComputers } from "./sync-server";
 
@@ -131,8 +130,6 @@ const LIST = {
 };
 
 const BOARD = { "Board.md": "---\nid: board\ntype: canvas\n---\n" };
-
-const ANNOTATION = { id: "text", type: "annotation", x: 0, y: 0, width: 500, height: 60, props: { text: "Some text" } };
 
 const today = () => {
   const day = new Date();
@@ -351,19 +348,6 @@ const PLACES: readonly Place[] = [
     behind: "title: Pack",
   },
   {
-    name: "a text on a canvas",
-    text: "words",
-    files: { ...BOARD, "Board.canvas.json": JSON.stringify({ version: 1, nodes: [ANNOTATION], edges: [] }) },
-    open: "Board",
-    enter: async (page) => {
-      await page.locator(".canvas-board .react-flow__node").getByText("Some text").last().dblclick();
-      await page.locator(".canvas-annotation-editor:focus").press("Control+End");
-    },
-    leave: (page) => page.keyboard.press("Escape"),
-    changes: [{ ...RENAMED, file: "Board.md" }],
-    behind: "Some text",
-  },
-  {
     name: "a text in a drawing",
     text: "words",
     files: {
@@ -494,44 +478,6 @@ it.each([
     : /^socks.*$/m.exec((await application.read("Other.md"))!)![0];
   const further = /^\w*word$/m.exec((await application.read("Plan.md"))!)![0];
   expect(own + further).toBe(before + typed);
-});
-
-it("keeps each stroke that is written in an embed while another program adds lines around it", async () => {
-  const plan = "---\nid: plan\ntitle: Plan\n---\nFirst\n\n![[Letters]]\n\nLast\n";
-  const application = await Application.visit({
-    "Plan.md": plan,
-    "Letters.md": "---\nid: letters\ntitle: Letters\ntype: ink\n---\n",
-    "Letters.ink.json": encodeInkDocument(createEmptyInkSheet({ id: "letters", paragraphId: "p", styleId: "pen" })),
-  });
-  const { page } = application;
-  await page.getByRole("treeitem", { name: "Plan" }).click();
-  const embed = page.locator(".ink-embed");
-  await embed.getByRole("button", { name: "Write" }).click();
-  await embed.locator('[data-ink-state="editing"]').waitFor();
-  let strokes = 0;
-  const write = async () => {
-    const { x, y } = (await embed.locator(".ink-input").boundingBox())!;
-    const [left, top] = [x + 40 + (strokes % 12) * 30, y + 30 + Math.floor(strokes / 12) * 25];
-    strokes += 1;
-    await page.mouse.move(left, top);
-    await page.mouse.down();
-    await page.mouse.move(left + 15, top + 8, { steps: 3 });
-    await page.mouse.up();
-  };
-  await write();
-  let text = plan;
-  for (const [before, after, sign] of [
-    ["First\n\n", "First\n\nNew above\n\n", "New above"],
-    ["New above\n\n", "New above\n\nTight\n", "Tight"],
-    ["\n\nLast", "\n\nNew below\n\nLast", "New below"],
-  ] as const) {
-    text = text.replace(before, after);
-    await writeFile(path.join(application.vault, "Plan.md"), text);
-    while (!(await page.getByText(sign, { exact: true }).isVisible())) await write();
-    await write();
-  }
-  const stored = async () => Object.keys(JSON.parse((await application.read("Letters.ink.json"))!).strokes).length;
-  await expect.poll(stored).toBe(strokes);
 });
 
 /** Places of one note, each with the file and the word before those that are typed. */

@@ -15,10 +15,13 @@ it("goes on with what others have written into the text that is being edited", a
   const { editor } = createTestBoard([{ id: "a", type: ANNOTATION_NODE, props: { text: "Milk" } }]);
   const place = document.body.appendChild(document.createElement("div"));
   const root = createRoot(place);
+  const onAnnotationChange = vi.fn();
+  const write = (text: string) =>
+    editor.edit((nodes) => mapChanged(nodes, (node) => withProps(node, { ...node.data.props, text })));
   const show = (text: string) =>
     act(() => {
-      editor.edit((nodes) => mapChanged(nodes, (node) => withProps(node, { ...node.data.props, text })));
-      const data = { ...editor.node("a")!.data, canvasNodeId: "a", onAnnotationChange() {} };
+      write(text);
+      const data = { ...editor.node("a")!.data, canvasNodeId: "a", onAnnotationChange };
       const props = { id: "a", data } as unknown as CanvasNodeComponentProps;
       root.render(
         <EditorContext.Provider value={editor}>
@@ -31,6 +34,14 @@ it("goes on with what others have written into the text that is being edited", a
   await show("Milk");
   await act(() => editor.view.set({ editingId: "a" }));
   await show("Milk, eggs");
-  expect(place.querySelector("textarea")?.value).toBe("Milk, eggs");
+  const field = place.querySelector("textarea")!;
+  expect(field.value).toBe("Milk, eggs");
+  // The next key comes before the field shows what they have written since.
+  await act(() => {
+    write("Buy Milk, eggs");
+    Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, "value")!.set!.call(field, "Milk, eggs, tea");
+    field.dispatchEvent(new InputEvent("input", { bubbles: true }));
+  });
+  expect(onAnnotationChange).toHaveBeenLastCalledWith("a", { props: { text: "Buy Milk, eggs, tea" } });
   await act(() => root.unmount());
 });

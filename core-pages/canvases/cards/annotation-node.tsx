@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { provideHandwriting } from "../../../ui/editor/pane/note-font";
+import { mergeBodies } from "../../../ui/note-session/merge-bodies";
 import { ANNOTATION_NODE } from "../../../ui/records/canvas/constants";
 import { normalizeAnnotationProps } from "../../../ui/records/canvas/normalize";
 import { useCanvasEditor } from "../board/editor-context";
@@ -133,8 +134,11 @@ function AnnotationEditor({ id, data, text }: AnnotationEditorProps) {
       rows={1}
       value={draft}
       onChange={({ currentTarget }) => {
-        setDraft(currentTarget.value);
-        data.onAnnotationChange(id, { props: { text: currentTarget.value } });
+        // Others may have written there since the field was drawn, and this key must keep it.
+        const stored = editor.node(id)?.data.props["text"];
+        const next = mergeBodies(draft, currentTarget.value, typeof stored === "string" ? stored : draft);
+        setDraft(next);
+        data.onAnnotationChange(id, { props: { text: next } });
       }}
       onKeyDown={leave}
       onBlur={() => data.onCardEditEnd(id)}
