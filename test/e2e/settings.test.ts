@@ -68,3 +68,32 @@ it("renames a tag everywhere but in code", async () => {
   await expect.poll(() => application.read("Plan.md")).toContain("tags: [job]\n---\n(#job) #workshop `#work`");
   await expect.poll(() => application.read("Theirs.md")).toBe("At #job\n");
 });
+
+it("shows what is set in whatever is open beside it, also in Settings that are open twice", async () => {
+  const recipe = note("Bread", "## Ingredients\n\n- 200 g flour", "type: recipe\nservings: 4\nbaked: 2026-12-24\n");
+  const { page } = await Application.visit({ "Bread.md": recipe });
+  await page.getByRole("treeitem", { name: "Bread" }).click();
+  const baked = page.locator('[data-property-key="baked"] input');
+  await expect.poll(() => baked.inputValue()).toBe("24 Dec 2026");
+  await page.keyboard.press("Control+\\");
+  await page.getByRole("button", { name: "Settings", exact: true }).click();
+  const settings = page.locator(".settings-page");
+  await settings.locator('[data-setting-id="dateFormat"] select').selectOption("iso");
+  await expect.poll(() => baked.inputValue()).toBe("2026-12-24");
+  const section = settings.getByRole("combobox", { name: "Section" });
+  await section.selectOption("meals");
+  await settings.getByLabel("Unit system").selectOption("imperial");
+  await page.getByRole("region", { name: "Recipe" }).getByText("7 oz flour").waitFor();
+
+  await section.selectOption("ai");
+  await page.keyboard.press("Control+\\");
+  const modes = page.getByLabel("New conversations");
+  await expect.poll(() => modes.count()).toBe(2);
+  for (const [here, there, mode] of [
+    [0, 1, "web-only"],
+    [1, 0, "vault"],
+  ] as const) {
+    await modes.nth(here).selectOption(mode);
+    await expect.poll(() => modes.nth(there).inputValue()).toBe(mode);
+  }
+});

@@ -15,7 +15,7 @@ import type { PageId } from "../../../ui/records/workspace/core-pages";
 import type { PageParams } from "../../../ui/records/workspace/layout";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import type { RecipeView, RecipeViewOptions } from "../../../ui/vault/meals/contracts/recipe-view";
-import { getSettings } from "../../../ui/vault/settings/settings";
+import { getSettings, onChange } from "../../../ui/vault/settings/settings";
 import { type CookMode, createCookMode } from "./cook-mode";
 import { PinStore } from "./cook-pins";
 import { listRecipesPlannedToday, showPinRecipeDialog } from "./pin-recipe-dialog";
@@ -83,7 +83,9 @@ export class RecipeHeader {
   /** As the person chose them. Null follows the recipe. */
   private chosenServings: number | null = null;
   private scaleBy: ScaleByChoice | null = null;
-  private unitSystem: UnitSystem = getSettings().mealPlanning.unitSystem;
+  private chosenUnits: UnitSystem | null = null;
+  private usualUnits = getSettings().mealPlanning.unitSystem;
+  private readonly stopFollowing: () => void;
   private isSaving = false;
   private isDestroyed = false;
   /** Counts the loads of the view. The answer to an earlier one is dropped. */
@@ -136,6 +138,12 @@ export class RecipeHeader {
       this.panel.element,
     );
     el.append(this.root);
+    this.stopFollowing = onChange(({ mealPlanning: { unitSystem } }) => {
+      if (unitSystem === this.usualUnits) return;
+      this.usualUnits = unitSystem;
+      if (this.chosenUnits === unitSystem) this.chosenUnits = null;
+      void this.refresh();
+    });
     this.drawControls();
     void this.refresh();
   }
@@ -185,6 +193,7 @@ export class RecipeHeader {
 
   destroy(): void {
     this.isDestroyed = true;
+    this.stopFollowing();
     this.history.destroy();
     this.cookMode.destroy();
     this.root.remove();
@@ -201,8 +210,8 @@ export class RecipeHeader {
     return chosenServings ?? (scaleBy ? view?.targetServings : view?.servings) ?? null;
   }
 
-  private get hasOtherUnits(): boolean {
-    return this.unitSystem !== getSettings().mealPlanning.unitSystem;
+  private get unitSystem(): UnitSystem {
+    return this.chosenUnits ?? this.usualUnits;
   }
 
   // Amounts
@@ -224,7 +233,7 @@ export class RecipeHeader {
   }
 
   private chooseUnits(system: UnitSystem): void {
-    this.unitSystem = system;
+    this.chosenUnits = system === this.usualUnits ? null : system;
     this.drawControls();
     void this.refresh();
   }
@@ -232,7 +241,7 @@ export class RecipeHeader {
   private reset(): void {
     this.scaleBy = null;
     this.chosenServings = null;
-    this.unitSystem = getSettings().mealPlanning.unitSystem;
+    this.chosenUnits = null;
     this.stepper.querySelector("button")?.focus();
     void this.refresh();
   }
@@ -260,7 +269,7 @@ export class RecipeHeader {
       button.setAttribute("aria-pressed", String(button.value === this.unitSystem));
     }
     const isScaled = scaleBy !== null || (hasServings && servings !== view.servings);
-    this.resetButton.hidden = !isScaled && !this.hasOtherUnits;
+    this.resetButton.hidden = !isScaled && this.chosenUnits === null;
   }
 
   private drawPanel(): void {

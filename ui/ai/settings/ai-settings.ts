@@ -13,7 +13,7 @@ import {
 } from "../../kit/settings/controls";
 import { languageLabel, languageOptions, normalizeLanguageCode } from "../../note/locale/languages";
 import type { GeneralSettings } from "../../vault/settings/app-settings";
-import { getSettings, updateSettings } from "../../vault/settings/settings";
+import { getSettings, onChange, updateSettings } from "../../vault/settings/settings";
 import { readExplainModelChoice, writeExplainModelChoice } from "../language-tasks/explain-translation";
 import { getAiDefaultMode, setAiDefaultMode } from "../selected-model/default-mode";
 import {
@@ -60,6 +60,9 @@ class AiSettings {
   private areKeysRead = false;
   private readonly missingKey = createSettingsStatus();
   private readonly explainSelect = buildElement("select", { class: "settings-select kit-input" });
+  private readonly modeSelect = createSettingsSelect(CONVERSATION_MODES, getAiDefaultMode(), setAiDefaultMode);
+  private readonly keySync = this.createKeySyncSwitch();
+  private readonly translation = createTranslationFields();
   private readonly localModels = createLocalModelSection();
   private readonly stopListening: readonly (() => void)[];
 
@@ -93,21 +96,27 @@ class AiSettings {
           keywords: "model provider chat claude gpt gemini",
         }),
         this.missingKey,
-        createSettingsRow(
-          "New conversations",
-          "What the assistant looks at to begin with.",
-          createSettingsSelect(CONVERSATION_MODES, getAiDefaultMode(), setAiDefaultMode),
-          { id: "assistant-mode", keywords: "assistant chat context vault web only research private" },
-        ),
+        createSettingsRow("New conversations", "What the assistant looks at to begin with.", this.modeSelect, {
+          id: "assistant-mode",
+          keywords: "assistant chat context vault web only research private",
+        }),
         createSettingsRow("Explain words", "The model that explains words of other languages.", this.explainSelect, {
           id: "explain-model",
           keywords: "model dictionary vocabulary translate",
         }),
       ),
       this.localModels?.element,
-      createSettingsSection("Translation", ...translationFields()),
+      createSettingsSection("Translation", ...this.translation.rows),
     );
-    this.stopListening = [onApiKeysChange(() => this.refresh()), onModelSelectionChange(() => this.showModels())];
+    this.stopListening = [
+      onApiKeysChange(() => this.refresh()),
+      onModelSelectionChange(() => this.showModels()),
+      // They may be changed in another pane, or on another device.
+      onChange(() => {
+        this.modeSelect.value = getAiDefaultMode();
+        this.translation.show();
+      }),
+    ];
     this.refresh();
     startApiKeys().then(
       () => {
@@ -131,6 +140,7 @@ class AiSettings {
       // What is being typed isn't replaced.
       if (document.activeElement !== input) input.value = readApiKey(name) ?? "";
     }
+    this.keySync.checked = aiSecretStore().isKeySyncOn();
     this.showKeyStorageStatus();
     this.showModels();
   }
@@ -170,6 +180,11 @@ class AiSettings {
   private keyActions(): readonly HTMLElement[] {
     const clear = createButton({ label: "Clear…", onClick: () => void this.clearKeys(clear) });
     const clearRow = createSettingsRow("Clear all API keys", "", clear, { keywords: "remove delete forget" });
+    const about = "Your other devices get them, end-to-end encrypted, once the vault is synced.";
+    return [createSettingsRow("Sync API keys with this vault", about, this.keySync), clearRow];
+  }
+
+  private createKeySyncSwitch(): HTMLInputElement {
     const sync = createSettingsSwitch(aiSecretStore().isKeySyncOn(), (on) => {
       aiSecretStore()
         .setKeySync(on)
@@ -178,8 +193,7 @@ class AiSettings {
           this.showKeyStorageStatus(messageOf(error));
         });
     });
-    const about = "Your other devices get them, end-to-end encrypted, once the vault is synced.";
-    return [createSettingsRow("Sync API keys with this vault", about, sync), clearRow];
+    return sync;
   }
 
   private async clearKeys(button: HTMLButtonElement): Promise<void> {
@@ -221,7 +235,7 @@ function storageSentence(): string {
     : "Key sync is on. Keys will sync once this device has unlocked the synced vault.";
 }
 
-function translationFields(): readonly HTMLElement[] {
+function createTranslationFields(): { readonly rows: readonly HTMLElement[]; show(): void } {
   const { general } = getSettings();
   const change = (changes: Partial<GeneralSettings>) => updateSettings({ general: changes });
   const services = [
@@ -242,23 +256,34 @@ function translationFields(): readonly HTMLElement[] {
   };
   showRegion();
   const isOn = createSettingsSwitch(general.translateEnabled, (translateEnabled) => change({ translateEnabled }));
-  return [
+  const language = createTranslationLanguageInput(general.translateSourceLanguage, (translateSourceLanguage) =>
+    change({ translateSourceLanguage }),
+  );
+  const rows = [
     createSettingsRow("Translate words in notes", "", isOn, { keywords: "dictionary language hover" }),
     createSettingsRow("Translation service", "", service, { keywords: "deepl azure provider language" }),
     regionRow,
-    createSettingsRow(
-      "Default source language",
-      "For notes that don't have a “language” property.",
-      createTranslationLanguageInput(general.translateSourceLanguage, (translateSourceLanguage) =>
-        change({ translateSourceLanguage }),
-      ),
-      { id: "source-language", keywords: "translation polish spanish german french foreign words" },
-    ),
+    createSettingsRow("Default source language", "For notes that don't have a “language” property.", language.element, {
+      id: "source-language",
+      keywords: "translation polish spanish german french foreign words",
+    }),
   ];
+  return {
+    rows,
+    show() {
+      const now = getSettings().general;
+      isOn.checked = now.translateEnabled;
+      service.value = now.translationService;
+      // What is being typed isn't replaced.
+      if (document.activeElement !== region) region.value = now.azureTranslatorRegion;
+      language.show(now.translateSourceLanguage);
+      showRegion();
+    },
+  };
 }
 
 /** A language by its name or code, or none. */
-function createTranslationLanguageInput(value: string, write: (code: string) => void): HTMLElement {
+function createTranslationLanguageInput(value: string, write: (code: string) => void) {
   const list = buildElement(
     "datalist",
     { id: uniqueElementId("languages") },
@@ -277,7 +302,12 @@ function createTranslationLanguageInput(value: string, write: (code: string) => 
   input.setAttribute("list", list.id);
   input.addEventListener("input", () => input.setCustomValidity(""));
   show(value);
-  return buildElement("span", { class: "ai-settings-language" }, input, list);
+  return {
+    element: buildElement("span", { class: "ai-settings-language" }, input, list),
+    show(code: string) {
+      if (document.activeElement !== input) show(code);
+    },
+  };
 
   function show(code: string): void {
     input.value = languageLabel(code) ?? code;

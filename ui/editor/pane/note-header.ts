@@ -13,6 +13,7 @@ import type { PropertyPort, PropertySnapshot, PropertyWriteOptions } from "../ki
 import { PropertyPortError } from "../kit/property-port";
 import type { PropertyControlOptions, PropertyEditorHost } from "../properties/contracts";
 import { textOf } from "../properties/controls/control";
+import { lookOfFields } from "../properties/field-values";
 import { createPropertyControlAdapter } from "../properties/property-control-adapter";
 import { attachInlineCellEditor } from "../properties/property-editor-host";
 import "./note-header.css";
@@ -152,7 +153,7 @@ class Header implements NoteHeader {
         null;
       const label = property.headerLabel || field.label || property.key;
       const isBlock = isText === true && property.headerDisplay === "block";
-      const signature = JSON.stringify([property, field, colors, value]);
+      const signature = lookOfFields(property, field, colors, value);
       return [{ property, field, label, value, colors, isBlock, signature }];
     });
   }

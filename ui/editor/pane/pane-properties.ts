@@ -13,6 +13,7 @@ import { DiskRetry } from "../../vault/data-layer/writing/disk-retry";
 import type { PropertyPort, PropertyPortEvent, PropertySnapshot } from "../kit/contracts/property-port";
 import { changedPropertyKeys, changesSchema } from "../kit/property-port";
 import type { PropertyControlOptions } from "../properties/contracts";
+import { lookOfFields } from "../properties/field-values";
 import { commitFocusedControl } from "../properties/focused-control";
 import type { PaneData } from "./contracts";
 import {
@@ -146,7 +147,7 @@ export class PaneProperties {
     container.addEventListener("property-edit-end", this.endEdit);
     container.replaceChildren();
     const fields = this.fields();
-    this.signature = signatureOf(fields);
+    this.signature = lookOfFields(fields);
     const isReadOnly = this.ports.isReadOnly();
     const { putPropertyOrder } = this.ports.data;
     this.panel = createPropertyPanel({
@@ -456,7 +457,7 @@ export class PaneProperties {
       this.ports.onRendered(this.countFields());
       return;
     }
-    if (signatureOf(this.fields()) === this.signature) return;
+    if (lookOfFields(this.fields()) === this.signature) return;
     if (!isTypingIn(container)) {
       this.refresh();
       return;
@@ -521,8 +522,4 @@ export function inKindOf(before: unknown, value: unknown): unknown {
 function isTypingIn(element: HTMLElement): boolean {
   const { activeElement } = document;
   return element.contains(activeElement) && activeElement!.matches("input, textarea, [contenteditable=true]");
-}
-
-function signatureOf(fields: readonly PropertyFieldSpec[]): string {
-  return JSON.stringify(fields);
 }

@@ -111,6 +111,12 @@ export function readFieldValue(field: PropertyFieldSpec, value: unknown): unknow
   return read ? read(value) : value;
 }
 
+/** By what somebody who draws fields sees that they look different now: dates follow the settings, too. */
+export function lookOfFields(...drawn: readonly unknown[]): string {
+  const { dateFormat, dateCustomFormat } = getSettings().general;
+  return JSON.stringify([...drawn, dateFormat, dateCustomFormat]);
+}
+
 /** A day in the format of its property, or else that of the settings. */
 export function formatFieldDate({ dateFormat, dateCustomFormat }: PropertyFieldSpec, value: unknown): string {
   return formatViewDate(value, getSettings().general, dateFormat, dateCustomFormat);

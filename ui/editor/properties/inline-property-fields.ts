@@ -5,7 +5,6 @@ import { buildElement } from "../../kit/build-element";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import type { TextSpan } from "../../note/text/inline-code";
 import { type PropertyToken, scanPropertyTokens } from "../../note/text/property-tokens";
-import { getSettings } from "../../vault/settings/settings";
 import { caretPosition, movesCaret } from "../kit/caret";
 import type { PropertyControlContext, PropertyPort } from "../kit/contracts/property-port";
 import { lasting } from "../kit/lasting-widgets";
@@ -17,6 +16,7 @@ import {
   propertyFieldsReadOnly,
   propertySchemaRevision,
 } from "../kit/state-values";
+import { lookOfFields } from "./field-values";
 import { createInlinePropertyControl, type InlinePropertyControl } from "./inline-property-control";
 import "./inline-property-fields.css";
 
@@ -133,8 +133,7 @@ export class InlinePropertyFieldWidget extends WidgetType {
     this.key = token.key;
     this.from = token.from;
     this.to = token.to;
-    const { dateFormat, dateCustomFormat } = getSettings().general;
-    this.fingerprint = JSON.stringify([field, dateFormat, dateCustomFormat]);
+    this.fingerprint = lookOfFields(field);
   }
 
   override eq(other: InlinePropertyFieldWidget): boolean {
