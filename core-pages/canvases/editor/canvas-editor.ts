@@ -21,6 +21,7 @@ import type { PageContext } from "../../../ui/records/workspace/page-context";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { pathBesideNote, SIDECAR_KINDS } from "../../../ui/vault/data-layer/vault-files";
 import { DiskRetry } from "../../../ui/vault/data-layer/writing/disk-retry";
+import { isFromHere } from "../../../ui/vault/index/changed-by";
 import { keyedChangesOf } from "../../../ui/vault/index/file-changes";
 import { notePath } from "../../../ui/vault/index/path-rules";
 import { VAULT_STORAGE_RECOVERED } from "../../../ui/vault/startup/vault-folder";
@@ -61,6 +62,9 @@ const CASCADE_STEP = 24;
 export const PALETTE_ROOM = 64;
 
 /** What the component that draws the board can do for the editor. */
+/** So long another program may take to give a file another name. */
+const RENAMED_WITHIN_MS = 1500;
+
 export interface BoardScreen {
   readonly element: HTMLElement;
   getViewport(): CanvasViewport;
@@ -188,6 +192,7 @@ export class CanvasEditor implements CanvasEditorCore {
     };
     let stopWatching = watch();
     this.changes.start();
+    let leaving: ReturnType<typeof setTimeout> | undefined;
     const showAgain = () => {
       if (this.view.get().status === "failed") void this.loadCanvasIntoEditor();
     };
@@ -202,8 +207,15 @@ export class CanvasEditor implements CanvasEditorCore {
       () => window.removeEventListener(VAULT_STORAGE_RECOVERED, showAgain),
       () => stopWatching(),
       () => this.changes.destroy(),
-      data.onFileChange(canvasId, ({ kind }) => {
-        if (kind === "deleted" && !data.getFile(canvasId)) return this.ports.onDeleted();
+      () => clearTimeout(leaving),
+      data.onFileChange(canvasId, ({ kind, origin }) => {
+        clearTimeout(leaving);
+        if (kind === "deleted" && !data.getFile(canvasId)) {
+          if (isFromHere(origin)) return this.ports.onDeleted();
+          // Another program may only have given it another name, which is told a moment later.
+          leaving = setTimeout(() => !data.getFile(canvasId) && this.ports.onDeleted(), RENAMED_WITHIN_MS);
+          return;
+        }
         // It may have another name now.
         stopWatching();
         stopWatching = watch();
