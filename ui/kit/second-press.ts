@@ -57,7 +57,8 @@ export function keepSecondPress(): () => void {
     keyed = null;
     const control = button === 0 ? controlAt(target) : null;
     held = button === 0 && clicked?.isFollowedBy(event) && !clicked.isMeantFor(control, target) ? event : null;
-    if (held) event.stopImmediatePropagation();
+    // A finger's click comes after all else that it does.
+    if (held && event.pointerType !== "touch") event.stopImmediatePropagation();
     else clicked = control && new Click(control, event);
     if (control) openers = [signOf(control), ...openers].slice(0, KNOWN_OPENERS);
   };
@@ -69,10 +70,15 @@ export function keepSecondPress(): () => void {
     if (isRefused) return refuse(event);
     const control = controlAt(event.target);
     clicked = control && new Click(control, begun);
-    event.target.dispatchEvent(new PointerEvent(begun.type, begun));
+    if (begun.pointerType !== "touch") event.target.dispatchEvent(new PointerEvent(begun.type, begun));
   };
   window.addEventListener("pointerdown", pointerDown, options);
   window.addEventListener("mousedown", mouseDown, options);
+  // What was dragged wasn't pressed.
+  const pointerUp = (event: PointerEvent) => {
+    if (event.isTrusted && clicked?.isLeft(event)) clicked = null;
+  };
+  window.addEventListener("pointerup", pointerUp, options);
   for (const type of ["pointerup", "mouseup", "click", "dblclick"]) {
     window.addEventListener(type, (event) => isRefused && event.isTrusted && refuse(event), options);
   }
@@ -155,6 +161,11 @@ class Click extends Press {
     const { left, right, top, bottom } = this.box;
     const isThere = x >= left && x <= right && y >= top && y <= bottom;
     return isThere && timeStamp - this.time < TOGETHER_MS && Math.hypot(x - this.x, y - this.y) < NEAR;
+  }
+
+  /** Whether the pointer has gone elsewhere since. */
+  isLeft({ clientX: x, clientY: y }: PointerEvent): boolean {
+    return Math.hypot(x - this.x, y - this.y) >= NEAR;
   }
 
   isMeantFor(control: Element | null, target: Element): boolean {
