@@ -97,6 +97,8 @@ class SearchPage {
   private mode = "list";
   private rows: readonly SearchResultRow[] = [];
   private total = 0;
+  /** What may be wrong with a query that finds nothing. */
+  private warnings: readonly QueryDiagnostic[] = [];
   /** The state of the vault in which the rows were found. */
   private generation: number | undefined;
   private dateContext: SearchDateContext | null = null;
@@ -271,6 +273,7 @@ class SearchPage {
       this.rows = continues ? [...this.rows, ...answer.results] : answer.results;
       this.generation = answer.generation;
       this.total = answer.total;
+      this.warnings = answer.parsed?.diagnostics ?? [];
       this.showList();
     } catch (error) {
       if (running !== this.running || running.signal.aborted || isErrorNamed(error, "AbortError")) return;
@@ -350,7 +353,7 @@ class SearchPage {
     const { rows, total } = this;
     this.say(`${total.toLocaleString()} result${total === 1 ? "" : "s"}`);
     if (rows.length === 0) {
-      const [warning] = parseSearchQuery(this.text).diagnostics;
+      const [warning] = this.warnings;
       const text = this.data
         ? (warning?.message ?? "Nothing in this vault matches. Try fewer words.")
         : "No vault is open. “Notes” in the sidebar leads to one.";

@@ -21,6 +21,7 @@ import type { SearchOptions } from "./options";
 import { orderMatches } from "./order";
 import { buildDateOverlapPlan, buildLinkPlan } from "./plans";
 import { buildAllRows } from "./rows";
+import { warnOfShownForms } from "./shown-forms";
 import type { Evaluation, FoundText, SearchEvaluationState } from "./state";
 import { buildSearchUniverse } from "./universe";
 
@@ -113,6 +114,9 @@ export async function prepareSearch(
   const found: Evaluation = expression
     ? await evaluateSearchNode(expression, universe.ids, state)
     : { ids: universe.ids, textMatches: new Map() };
+  if (expression && found.ids.size === 0) {
+    parsed.diagnostics.push(...(await warnOfShownForms(expression, parsed.raw, state)));
+  }
   // Whole texts aren't kept with the result.
   state.contentCache.clear();
   assertWorkspaceScopeCurrent(scope);

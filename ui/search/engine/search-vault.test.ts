@@ -40,6 +40,32 @@ const searchVault = (query: string, options: SearchOptions = {}) =>
 const ids = ({ results }: SearchReply) => results.map(({ id }) => id);
 
 it.each([
+  ['status:"To do"', "status:todo"],
+  ["Status:Todo", "Status:todo"],
+  ["#Home", "#home"],
+  ["Tags:home", "tag:home"],
+  ["path:home", "path:Home"],
+  ['path:"Home › Sheds"', "path:Home/Sheds"],
+  ["source:Road", "source:~Road"],
+])("says what to write in place of %s, which finds nothing", async (query, meant) => {
+  vault = await openTestVault({ ...FILES, "Home/Sheds/Old.md": note("old", "Old", 'source: "[[Places/Road]]"') });
+  const { total, parsed } = await searchVault(`type:note ${query}`);
+  expect(total).toBe(0);
+  expect(parsed?.diagnostics).toMatchObject([
+    { severity: "warning", message: `${query} finds nothing. Write ${meant}`, start: 10 },
+  ]);
+  expect((await searchVault(meant)).total).toBeGreaterThan(0);
+});
+
+it("says nothing of values that nothing has, and of searches that find something", async () => {
+  for (const query of ["status:in-progress", "area:none", "status:Todo OR roses", "-type:note -#Home tulips"]) {
+    expect((await searchVault(query)).parsed?.diagnostics, query).toEqual([]);
+  }
+  const [warning] = (await searchVault('status:"In progress"')).parsed!.diagnostics;
+  expect(warning?.message, "though nothing is just now").toContain("Write status:in-progress");
+});
+
+it.each([
   ["", ["garden", "party", "trip", "water", "asset:Map.pdf", "bare:Loose roses.md"]],
   ["roses", ["garden", "water", "bare:Loose roses.md"]],
   ["petals", ["bare:Loose roses.md"]],

@@ -25,8 +25,7 @@ export type FilePanelSearchMode =
   /** Plain words, found in names without a search. */
   | { readonly kind: "names"; readonly words: readonly string[] }
   | { readonly kind: "invalid"; readonly message: string; readonly words: readonly string[] }
-  /** What may be meant otherwise, where nothing is found. */
-  | { readonly kind: "query"; readonly warning?: string | undefined };
+  | { readonly kind: "query" };
 
 /** Whether a text only names things, or asks something of them. */
 export function classifyPanelSearch(text: string): FilePanelSearchMode {
@@ -41,11 +40,18 @@ export function classifyPanelSearch(text: string): FilePanelSearchMode {
     if (node.type === "text" || node.type === "phrase") terms.push(node.value);
     else if (node.type !== "and") isPlain = false;
   });
-  return isPlain ? { kind: "names", words: terms } : { kind: "query", warning: diagnostics[0]?.message };
+  return isPlain ? { kind: "names", words: terms } : { kind: "query" };
 }
 
 export type PanelSearchResult =
-  | { readonly ok: true; readonly keys: ReadonlySet<string>; readonly total: number; readonly shown: number }
+  | {
+      readonly ok: true;
+      readonly keys: ReadonlySet<string>;
+      readonly total: number;
+      readonly shown: number;
+      /** What may be meant otherwise, where nothing is found. */
+      readonly warning?: string | undefined;
+    }
   | { readonly ok: false; readonly message: string };
 
 /** Asks the search engine. Plain words in the question mean names here too. */
@@ -69,7 +75,7 @@ function panelResultOf({ rows, total, error, diagnostics }: SearchResult): Panel
     return { ok: false, message: refusal?.message || error.message || FAILED };
   }
   const keys = rows.map(({ id, _asset, path }) => (_asset ? `raw:${path}` : selectKeyOf(id)));
-  return { ok: true, keys: new Set(keys), total, shown: keys.length };
+  return { ok: true, keys: new Set(keys), total, shown: keys.length, warning: diagnostics[0]?.message };
 }
 
 /** What the line under the search box says. */
@@ -150,7 +156,7 @@ export class PanelSearch {
     if (mode.kind === "invalid") return say(`${mode.message} Matching names instead.`, true);
     if (!result) return { ...say("Searching names and properties…"), canOpenSearch: false };
     if (!result.ok) return say(result.message, true);
-    if (result.total === 0 && mode.warning) return say(mode.warning);
+    if (result.total === 0 && result.warning) return say(result.warning);
     const count = `${result.total.toLocaleString()} match${result.total === 1 ? "" : "es"}`;
     return say(
       result.total > result.shown
