@@ -404,3 +404,20 @@ it("lays a card's toolbar over the card beside it", async () => {
   await nodeOf(page, "a").getByRole("button", { name: "Lock in place" }).click();
   await nodeOf(page, "a").getByRole("button", { name: "Unlock" }).waitFor();
 });
+
+it("puts several cards at once where they cover nothing", async () => {
+  const others = Object.fromEntries([1, 2, 3, 4].map((n) => [`Bridge ${n}.md`, note(`bridge${n}`, `Bridge ${n}`)]));
+  const { page, stored } = await openVault({ ...FILES, ...others });
+  await page.getByRole("treeitem", { name: "Board" }).click();
+  await nodeOf(page, "b").waitFor();
+  await page.locator(".canvas-board .react-flow__pane").click({ position: { x: 10, y: 10 } });
+  await page.keyboard.press("/");
+  await page.getByRole("combobox", { name: "Search query" }).fill("bridge");
+  for (const n of [1, 2, 3, 4]) await page.getByRole("button", { name: `Select Bridge ${n}`, exact: true }).click();
+  await page.getByRole("button", { name: "Add 4 cards" }).click();
+  await expect.poll(async () => (await stored()).length).toBe(6);
+  const nodes = await stored();
+  const covers = (a: StoredNode, b: StoredNode) =>
+    a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
+  expect(nodes.filter((a) => nodes.some((b) => a !== b && covers(a, b)))).toEqual([]);
+});

@@ -4,11 +4,14 @@ import { messageOf } from "../../../shared/error-message";
 import { keepTyping } from "../../../ui/kit/keep-typing";
 import { showToast } from "../../../ui/kit/toast";
 import { makeItemCardNode } from "../../../ui/records/canvas/node-factories";
+import type { CanvasPoint } from "../../../ui/records/canvas/types";
 import { canvasTargetKey } from "../../../ui/records/item-card/targets";
 import { layoutArrangement } from "../arrange/layouts";
 import { useBoardNodes, useBoardView } from "../board/use-board";
 import { cardTargetOf } from "../cards/note-targets";
 import type { CanvasEditorInternals, CanvasLayerProps } from "../contracts/editor";
+import { bringIntoView } from "../editor/bring-into-view";
+import { boundsOf } from "../editor/node-forms";
 import { CanvasFinderQuery } from "./finder-query";
 import { type CanvasFinderResult, instancesReader, visibleHolders } from "./finder-results";
 import { CanvasPickerResultRow } from "./picker-result-row";
@@ -155,10 +158,14 @@ async function addResults(editor: CanvasEditorInternals, chosen: readonly Canvas
   try {
     const targets = await Promise.all(chosen.map(({ target }) => cardTargetOf(editor.data, target, editor.canvasId)));
     const cards = targets.map((target) => makeItemCardNode(target));
-    const places = layoutArrangement(cards, "grid", undefined, editor.insertionPoint());
-    editor.addNodes(
-      cards.map((card, index) => ({ ...card, x: places[index]!.x, y: places[index]!.y })),
-      { select: true },
+    const placed = (origin?: CanvasPoint) => {
+      const places = layoutArrangement(cards, "grid", undefined, origin);
+      return cards.map((card, index) => ({ ...card, x: places[index]!.x, y: places[index]!.y }));
+    };
+    editor.addNodes(placed(editor.insertionPoint(boundsOf(placed()), cards.length > 1)), { select: true });
+    bringIntoView(
+      editor,
+      cards.map(({ id }) => id),
     );
     editor.announce(cards.length === 1 ? "Card added" : `${cards.length} cards added`);
   } catch (error) {
