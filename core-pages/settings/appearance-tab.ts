@@ -58,6 +58,9 @@ const FRAME_TITLE_SIZES: readonly SettingsOption[] = [
   { value: "2.5em", label: "Huge" },
 ];
 
+/** Draw the choice of themes anew, each in one of the panes where Settings are open. */
+const themeSections = new Set<() => void>();
+
 export const appearanceTab: SettingsTabContent = {
   isEager: true,
   followsSettings: true,
@@ -65,10 +68,15 @@ export const appearanceTab: SettingsTabContent = {
     const themes = buildElement("div", { class: "settings-sections" });
     const editor = buildElement("div", { class: "settings-sections" });
     const sidebar = createSidebarLayoutSection();
+    const tellOthers = () => {
+      for (const showThere of themeSections) if (showThere !== showThemes) showThere();
+    };
+    const showThemes = () => themes.replaceChildren(createThemeSection(tellOthers));
     const show = () => {
-      themes.replaceChildren(createThemeSection());
+      showThemes();
       renderThemeStyleEditor(editor);
     };
+    themeSections.add(showThemes);
     panel.replaceChildren(themes, textSection(page), ...(sidebar ? [sidebar.element] : []), editor);
     show();
     // A key or Quick Open may change the theme as well.
@@ -76,6 +84,7 @@ export const appearanceTab: SettingsTabContent = {
     observer.observe(document.documentElement, { attributeFilter: ["data-theme", "data-theme-preset"] });
     return {
       destroy() {
+        themeSections.delete(showThemes);
         observer.disconnect();
         sidebar?.destroy();
       },
@@ -83,7 +92,7 @@ export const appearanceTab: SettingsTabContent = {
   },
 };
 
-function createThemeSection(): HTMLElement {
+function createThemeSection(tellOthers: () => void): HTMLElement {
   const { mode } = getThemePreset(readStoredTheme());
   const button = (value: ThemePreset["mode"], text: string) =>
     buildElement("button", {
@@ -92,12 +101,13 @@ function createThemeSection(): HTMLElement {
       "aria-checked": String(value === mode),
       text,
       onClick: () => {
+        const panel = modes.closest(".settings-panel");
         switchThemeMode(value);
         // The row was drawn anew.
-        queueMicrotask(() => document.querySelector<HTMLElement>('.settings-mode [aria-checked="true"]')?.focus());
+        queueMicrotask(() => panel?.querySelector<HTMLElement>('.settings-mode [aria-checked="true"]')?.focus());
       },
     });
-  const modes = buildElement(
+  const modes: HTMLElement = buildElement(
     "div",
     { class: "kit-segmented settings-mode", role: "radiogroup", "aria-label": "Mode" },
     button("light", "Light"),
@@ -107,7 +117,10 @@ function createThemeSection(): HTMLElement {
     createSettingsSelect(
       THEME_PRESETS.filter((preset) => preset.mode === of).map(({ id, label }) => ({ value: id, label })),
       readThemeOfMode(of).id,
-      (id) => chooseThemeOfMode(id),
+      (id) => {
+        chooseThemeOfMode(id);
+        tellOthers();
+      },
     );
   return createSettingsSection(
     "Theme",

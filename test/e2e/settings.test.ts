@@ -96,4 +96,8 @@ it("shows what is set in whatever is open beside it, also in Settings that are o
     await modes.nth(here).selectOption(mode);
     await expect.poll(() => modes.nth(there).inputValue()).toBe(mode);
   }
+  for (const pane of [0, 1]) await section.nth(pane).selectOption("appearance");
+  const nights = page.getByLabel("Theme by night");
+  await nights.nth(1).selectOption("forest-night");
+  await expect.poll(() => nights.nth(0).inputValue()).toBe("forest-night");
 });
