@@ -205,7 +205,7 @@ export class PanelActions {
       await tree.showAhead({ names: new Map([[file.key, title]]) }, () => this.giveTitle(file.meta, title));
     } catch (error) {
       console.error("[file-panel] Failed to rename file:", error);
-      showToast({ message: `Could not rename file: ${messageOf(error)}` });
+      offerAgain(`Could not rename file: ${messageOf(error)}`, false, () => void this.renameFile(file, title));
     }
   }
 
@@ -271,7 +271,7 @@ export class PanelActions {
     if (title?.trim() && title.trim() !== note.name) await rename(title.trim(), false);
   }
 
-  private async renameFile(file: Exclude<FileItem, NoteItem>): Promise<void> {
+  private async renameFile(file: Exclude<FileItem, NoteItem>, typed?: string): Promise<void> {
     const { filename } = splitPath(file.path);
     let titled: BareItem | null = null;
     // The file has to be read first, and the person may type already.
@@ -280,7 +280,7 @@ export class PanelActions {
       titled = hasTitle ? (file as BareItem) : null;
       return showPromptDialog({
         heading: "Rename file",
-        defaultValue: hasTitle ? file.name : filename,
+        defaultValue: typed ?? (hasTitle ? file.name : filename),
         placeholder: hasTitle ? "Title" : "File name",
         confirmText: "Rename",
       });
@@ -299,7 +299,7 @@ export class PanelActions {
       });
     } catch (error) {
       console.error("failed to rename raw file", error);
-      showToast({ message: `Could not rename file: ${messageOf(error)}` });
+      offerAgain(`Could not rename file: ${messageOf(error)}`, false, () => void this.renameFile(file, name));
     }
   }
 
