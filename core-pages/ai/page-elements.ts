@@ -1,6 +1,7 @@
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton, createEmptyState, createIconButton, createSelect } from "../../ui/kit/controls";
 import { createIcon } from "../../ui/kit/icons";
+import { SECOND_PRESS } from "../../ui/kit/second-press";
 import type { ModelSelection } from "../../ui/records/ai/providers";
 import type { ApprovalMode } from "./approval/policy";
 import type { ContextLabel } from "./context/context-chip";
@@ -110,7 +111,13 @@ export function createPageElements(gestures: PageGestures): PageElements {
   });
   const send = createIconButton({ label: "Send", icon: "arrow-up", shortcut: "Enter", onClick: gestures.send });
   send.classList.add("ai-send");
-  const stop = createButton({ label: "Stop", small: true, onClick: gestures.stop });
+  // It comes where "Send" was.
+  const stop = createButton({
+    label: "Stop",
+    small: true,
+    onClick: gestures.stop,
+    attributes: { [SECOND_PRESS]: "none" },
+  });
   const composer = buildElement(
     "div",
     { class: "ai-composer" },

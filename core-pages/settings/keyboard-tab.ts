@@ -2,6 +2,7 @@ import { buildElement } from "../../ui/kit/build-element";
 import { createButton, createIconButton } from "../../ui/kit/controls";
 import { showConfirmDialog } from "../../ui/kit/dialogs";
 import { joinTabStops } from "../../ui/kit/joined-stops";
+import { SECOND_PRESS } from "../../ui/kit/second-press";
 import { createSettingsRow, createSettingsSection } from "../../ui/kit/settings/controls";
 import { shellActions } from "../../ui/records/workspace/shell-actions";
 import { shellCommands } from "../../ui/shell/commands";
@@ -71,7 +72,13 @@ function createRow({ id, label, combo, locked }: ShortcutEntry): HTMLElement {
     disabled: locked,
     onClick: () => shellActions.editShortcut?.(id),
     // By its id, whoever comes back from the dialog finds it under its new keys.
-    attributes: { id: `keys-of-${id}`, "aria-label": `Shortcut for ${label}: ${keys}. Change`, "data-action": id },
+    attributes: {
+      id: `keys-of-${id}`,
+      "aria-label": `Shortcut for ${label}: ${keys}. Change`,
+      "data-action": id,
+      // Whoever removes the keys comes to it, and would press new ones unasked.
+      [SECOND_PRESS]: "none",
+    },
   });
   const clear = createIconButton({
     label: `Remove shortcut for ${label}`,

@@ -210,6 +210,24 @@ it("presses nothing else when everything is pressed twice", async () => {
   expect(faults).toEqual([]);
 });
 
+it("leaves alone by a second Enter what has the focus once something was removed, and a form that is still empty", async () => {
+  const { page } = await Application.visit(FILES);
+  const hand = new QuickHand(page, await page.context().newCDPSession(page));
+  await page.evaluate(followPresses);
+  await page.locator('[data-nav="settings"]').click();
+  await page.getByRole("tab", { name: "Keyboard" }).click();
+  const remove = page.getByRole("button", { name: "Remove shortcut for New task", exact: true });
+  expect(await hand.press(remove, "enter")).toEqual([]);
+
+  await page.locator('[data-file-type="note"]', { hasText: "Road" }).click();
+  await page.locator(".cm-content", { hasText: "Other words" }).waitFor();
+  await page.getByRole("button", { name: "More" }).first().click();
+  await hand.press(page.getByRole("menuitem", { name: "Lock note…" }), "enter");
+  const dialog = page.getByRole("dialog");
+  await dialog.getByLabel("Password", { exact: true }).and(page.locator(":focus")).waitFor();
+  expect(await dialog.getByRole("alert").allInnerTexts()).toEqual([]);
+});
+
 it("hears each press of what is pressed again on purpose", async () => {
   const { page } = await Application.visit(FILES);
   const hand = new QuickHand(page, await page.context().newCDPSession(page));

@@ -51,6 +51,23 @@ it("comes back to a button that is disabled until what its dialog has begun is d
   await vi.waitFor(() => expect(document.activeElement).toBe(edit));
 });
 
+it.each([
+  ["stays where it went to when the second press of two finds its button disabled", "button", "Next"],
+  ["goes when somebody presses beside everything", "p", ""],
+])("%s", (_, pressed, expected) => {
+  vi.useFakeTimers();
+  document.body.innerHTML = "<main><p></p><button disabled>Done</button><button>Next</button></main>";
+  const stop = keepFocusInPlace(() => {});
+  const next = document.querySelector<HTMLElement>("main :last-child")!;
+  next.focus();
+  document.querySelector(pressed)!.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  next.blur();
+  next.dispatchEvent(new FocusEvent("focusout", { bubbles: true }));
+  vi.runAllTimers();
+  expect(document.activeElement === document.body ? "" : document.activeElement?.textContent).toBe(expected);
+  stop();
+});
+
 it("is on a button that was drawn anew before the next key comes", async () => {
   document.body.innerHTML = `<main><button class="row">First</button><button class="row">Second</button></main>`;
   const stop = keepFocusInPlace(() => {});

@@ -177,8 +177,9 @@ export function keepFocusInPlace(enterPage: () => void): () => void {
   };
   document.addEventListener(
     "pointerdown",
-    () => {
-      isPressing = true;
+    ({ target }) => {
+      // The second press of two often finds its button disabled, which is no place to leave for.
+      isPressing = !(target instanceof Element && target.closest(":disabled"));
       isTyping = false;
       setTimeout(() => {
         isPressing = false;

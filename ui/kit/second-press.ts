@@ -3,7 +3,8 @@ import { isPress } from "./reading-time";
 
 /**
  * For a control whose second press at once is not as others: "next" where it is also meant for the next one that comes into
- * its place, such as the cross of a tab, and "none" where it would make another note or list that nobody wants.
+ * its place, such as the cross of a tab, and "none" where it would make another note or list that nobody wants, or end what
+ * the first press has just begun elsewhere.
  */
 export const SECOND_PRESS = "data-second-press";
 
@@ -19,8 +20,8 @@ const TEXT = 'textarea, [contenteditable="true"]';
 const PAGE = '[role="tabpanel"]';
 const CELL = 'td, [role="gridcell"]';
 const QUESTION = '[role="dialog"], [role="alertdialog"], [role="menu"]';
-/** It would take the first of a list that nobody has read. */
-const PICKER = '[role="combobox"], [role="option"]';
+/** It would take the first of a list that nobody has read, or send a form that nobody has filled in. */
+const UNANSWERED = '[role="combobox"], [role="option"], [type="email"], [type="password"]';
 const DANGER = ".kit-button--danger, .kit-menu-item--danger:focus";
 
 /** As long as systems take two clicks for one double click. Nobody has seen by then what came between them. */
@@ -223,7 +224,7 @@ class KeyPress {
     if (isText && !element.contains(target)) return false;
     const question = target.closest(QUESTION);
     if (question && !question.contains(element) && !press.isAnother(target)) {
-      return !question.querySelector(DANGER) && !target.matches(PICKER);
+      return !question.querySelector(DANGER) && !target.matches(UNANSWERED);
     }
     // Whoever has written one title goes on to the next.
     if (!isGone || isField) return true;
