@@ -1,4 +1,5 @@
 import { jsonEqual } from "../../../shared/json/values";
+import { joinTypedWords } from "../../../ui/note-session/canvas-words";
 import { KeptWork, type LeftWork } from "../../../ui/note-session/left-work";
 import { canvasProblem } from "../../../ui/records/canvas/canvas-file";
 import { flowToCanvas } from "../../../ui/records/canvas/flow";
@@ -8,13 +9,7 @@ import { mergeCanvasThreeWay } from "../../../ui/records/canvas/three-way-merge"
 import type { CanvasDocument } from "../../../ui/records/canvas/types";
 import type { SidecarOperations } from "../../../ui/vault/data-layer/operations/sidecars";
 import type { CanvasNodeList, CanvasSaveOptions } from "../contracts/editor";
-import {
-  asCanvasDocument,
-  type ForeignChange,
-  hasForeignChanges,
-  joinTypedWords,
-  settleContestedCanvas,
-} from "./take-in";
+import { asCanvasDocument, type ForeignChange, hasForeignChanges, settleContestedCanvas } from "./take-in";
 
 export interface BoardFilePorts {
   readonly canvasId: string;

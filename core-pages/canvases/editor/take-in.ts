@@ -1,11 +1,10 @@
 import { asPlainObject, isPlainObject, jsonEqual } from "../../../shared/json/values";
-import { mergeBodies } from "../../../ui/note-session/merge-bodies";
+import { wordsOfBoth } from "../../../ui/note-session/canvas-words";
 import { ARROW_NODE } from "../../../ui/records/canvas/constants";
 import type { CanvasThreeWayClassification } from "../../../ui/records/canvas/three-way-classify";
-import type { CanvasDocument, CanvasNode, CanvasProps } from "../../../ui/records/canvas/types";
+import type { CanvasDocument, CanvasNode } from "../../../ui/records/canvas/types";
 import type { CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
-import { TYPED_MEMBERS } from "../history/typing";
 import { flowNodeToCanvasNode, placeFlowNode, sameFlowNodeBounds } from "./node-forms";
 
 // A board may change elsewhere while it is open here: in another pane, on another device, by another program.
@@ -70,41 +69,6 @@ function withOthersParts(node: CanvasBoardNode, then: CanvasBoardNode, other: Ca
   const isMoved = !sameFlowNodeBounds(then, flowNodeToCanvasNode(node));
   const placed = isMoved ? node : placeFlowNode(node, flowNodeToCanvasNode(other));
   return { ...placed, data: { ...placed.data, source: other.data.source, props } };
-}
-
-/** The texts that both sides have changed, each with the words of both. */
-function wordsOfBoth(base: CanvasProps, typed: CanvasProps, written: CanvasProps): CanvasProps {
-  const texts = TYPED_MEMBERS.flatMap((name) => {
-    const [before = "", own, other] = [base[name], typed[name], written[name]];
-    if (typeof own !== "string" || typeof other !== "string" || own === before || other === before) return [];
-    return [[name, mergeBodies(String(before), own, other)]];
-  });
-  return Object.fromEntries(texts);
-}
-
-/** Both sides of a change with the same words wherever both have typed: there is nothing left to contest. */
-export function joinTypedWords(
-  base: CanvasDocument,
-  ours: CanvasDocument,
-  theirs: CanvasDocument,
-): readonly [ours: CanvasDocument, theirs: CanvasDocument] {
-  const [before, mine] = [base, ours].map((canvas) => new Map(canvas.nodes.map((node) => [node.id, node])));
-  const joined = new Map<string, CanvasProps>();
-  for (const { id, type, props } of theirs.nodes) {
-    const [old, own] = [before!.get(id), mine!.get(id)];
-    if (old?.type !== type || own?.type !== type || own.props === old.props) continue;
-    const words = wordsOfBoth(old.props, own.props, props);
-    if (Object.keys(words).length > 0) joined.set(id, words);
-  }
-  if (joined.size === 0) return [ours, theirs];
-  const withWords = (canvas: CanvasDocument) => ({
-    ...canvas,
-    nodes: canvas.nodes.map((node) => {
-      const words = joined.get(node.id);
-      return words ? { ...node, props: { ...node.props, ...words } } : node;
-    }),
-  });
-  return [withWords(ours), withWords(theirs)];
 }
 
 /**

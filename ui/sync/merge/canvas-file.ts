@@ -1,5 +1,6 @@
 import { jsonEqual } from "../../../shared/json/values";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
+import { joinTypedWords } from "../../note-session/canvas-words";
 import { encodeCanvasFile } from "../../records/canvas/canvas-file";
 import { type CanvasMergeResult, mergeCanvasThreeWay } from "../../records/canvas/three-way-merge";
 import type { MergeBackup, MergeOutcome, MergeRequest } from "../../records/sync/merge-outcome";
@@ -18,12 +19,18 @@ export function mergeCanvasFile(request: MergeRequest): MergeOutcome {
     return conflict("invalid utf-8 or JSON prevents Canvas semantic merge", theirs);
   }
   const [base, left, right] = values;
-  const merged = mergeCanvasThreeWay(base, left, right, { acceptedIncoming, allowDeletionOverLayout: true });
+  const merge = (mine: unknown, other: unknown) =>
+    mergeCanvasThreeWay(base, mine, other, { acceptedIncoming, allowDeletionOverLayout: true });
+  const atOnce = merge(left, right);
+  const isContested = atOnce.classification.classification === "overlapping-content";
+  // The comparison has read all three as canvases.
+  const merged = isContested ? merge(...joinTypedWords(...([base, left, right] as Canvases))) : atOnce;
   if (merged.kind === "conflict") return conflict(merged.reason, theirs);
-  const { classification } = merged.classification;
-  if (classification === "identical") return { kind: "clean", bytes: theirs };
-  if (classification === "one-sided") {
-    return { kind: "clean", bytes: merged.classification.changedSide === "ours" ? ours : theirs };
+  const { classification, changedSide } = merged.classification;
+  // With joined words, neither side's file is the one that holds all.
+  if (!isContested) {
+    if (classification === "identical") return { kind: "clean", bytes: theirs };
+    if (classification === "one-sided") return { kind: "clean", bytes: changedSide === "ours" ? ours : theirs };
   }
   const isTheirs = classification === "mixed-legacy" && jsonEqual(merged.value, right);
   const localBackup = backupOf(merged, request);
@@ -34,6 +41,7 @@ export function mergeCanvasFile(request: MergeRequest): MergeOutcome {
   };
 }
 
+type Canvases = Parameters<typeof joinTypedWords>;
 type CleanCanvas = Extract<CanvasMergeResult, { kind: "clean" }>;
 
 /** What the merge leaves behind: places that somebody gave to cards. */
