@@ -74,7 +74,8 @@ it.each(["before the heading has an anchor", "after another device has deleted t
 
 it("keeps the blank behind the word that was just typed while others write before it", () => {
   const heading = { id: "h", key: "h", blockId: null, label: "Old sea " } as unknown as MindmapHeadingNode;
-  const edit = new LabelEdit(heading, {} as unknown as LabelEditPorts);
+  const ports = { onEnsureAnchor: () => new Promise<string>(() => {}) };
+  const edit = new LabelEdit(heading, ports as unknown as LabelEditPorts);
   edit.setText("## Very old sea");
   expect(edit.getText()).toBe("## Very old sea ");
   edit.setText("## Very old lake");
