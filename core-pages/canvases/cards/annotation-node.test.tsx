@@ -8,7 +8,7 @@ import { EditorContext } from "../board/editor-context";
 import type { CanvasNodeComponentProps } from "../contracts/node-data";
 import { mapChanged, withProps } from "../editor/node-operations";
 import { createTestBoard } from "../gestures/test-board";
-import { AnnotationNode } from "./annotation-node";
+import { AnnotationNode, placeAfter } from "./annotation-node";
 
 it("goes on with what others have written into the text that is being edited", async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
@@ -44,4 +44,13 @@ it("goes on with what others have written into the text that is being edited", a
   });
   expect(onAnnotationChange).toHaveBeenLastCalledWith("a", { props: { text: "Buy Milk, eggs, tea" } });
   await act(() => root.unmount());
+});
+
+it.each([
+  ["buy| milk", "Please buy milk and bread", "Please buy| milk and bread"],
+  ["Buy milk|", "Buy milk and bread", "Buy milk| and bread"],
+  ["Buy milk| now", "Buy now", "Buy |now"],
+])("keeps the caret between one's own words while others write in %j", (marked, after, expected) => {
+  const place = placeAfter(marked.replace("|", ""), after, marked.indexOf("|"));
+  expect(`${after.slice(0, place)}|${after.slice(place)}`).toBe(expected);
 });

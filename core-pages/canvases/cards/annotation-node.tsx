@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { provideHandwriting } from "../../../ui/editor/pane/note-font";
+import { diffTextToEdits } from "../../../ui/note/text/diff-text";
 import { mergeBodies } from "../../../ui/note-session/merge-bodies";
 import { ANNOTATION_NODE } from "../../../ui/records/canvas/constants";
 import { normalizeAnnotationProps } from "../../../ui/records/canvas/normalize";
@@ -93,6 +94,17 @@ export function AnnotationNode({ id, data, selected, width = 0, height = 0 }: Ca
   );
 }
 
+/** Where a place in a text is once others have changed that. What they write right there stands behind it. */
+export function placeAfter(before: string, after: string, place: number): number {
+  let moved = place;
+  for (const { position, removed, inserted } of diffTextToEdits(before, after)) {
+    if (position >= place) break;
+    // Within what they have taken out, there is only its beginning left.
+    moved += inserted.length - Math.min(removed.length, place - position);
+  }
+  return moved;
+}
+
 interface AnnotationEditorProps {
   readonly id: string;
   readonly data: CanvasNodeData;
@@ -106,12 +118,29 @@ function AnnotationEditor({ id, data, text }: AnnotationEditorProps) {
   const newest = useRef({ data, draft });
   newest.current = { data, draft };
   useWrittenField(field, "end");
+  const selection = useRef<readonly number[] | null>(null);
+  /** Shows words of others beside one's own, with the caret where it was between them. */
+  const show = (next: string) => {
+    const { value, selectionStart, selectionEnd } = field.current ?? {
+      value: next,
+      selectionStart: 0,
+      selectionEnd: 0,
+    };
+    if (value !== next) selection.current = [selectionStart, selectionEnd].map((at) => placeAfter(value, next, at));
+    setDraft(next);
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the field has another text then, and its caret at the end
+  useLayoutEffect(() => {
+    const [start, end] = selection.current ?? [];
+    selection.current = null;
+    if (start !== undefined && end !== undefined) field.current?.setSelectionRange(start, end);
+  }, [draft]);
   const editor = useCanvasEditor();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the board tells of another text
   useEffect(() => {
     // What is typed here stands on the board at once. Anything else there is from others, and the next key must keep it.
     const stored = editor.node(id)?.data.props["text"];
-    if (typeof stored === "string") setDraft(stored);
+    if (typeof stored === "string") show(stored);
   }, [text]);
   useEffect(
     () => () => {
@@ -137,7 +166,7 @@ function AnnotationEditor({ id, data, text }: AnnotationEditorProps) {
         // Others may have written there since the field was drawn, and this key must keep it.
         const stored = editor.node(id)?.data.props["text"];
         const next = mergeBodies(draft, currentTarget.value, typeof stored === "string" ? stored : draft);
-        setDraft(next);
+        show(next);
         data.onAnnotationChange(id, { props: { text: next } });
       }}
       onKeyDown={leave}
