@@ -74,7 +74,7 @@ it("keeps nothing outside of the vault that isn't on the list, and nothing of a 
     const ofVault = Object.entries(await keptByBrowser(page)).filter(([, keys]) => keys.includes(vault!.identity));
     return [...ofVault.map(([name]) => name), ...(await texts()).filter((name) => name.includes(vault!.identity))];
   };
-  expect(await traces()).toContain("settings");
+  await expect.poll(traces).toContain("settings");
   const other = path.join(application.vault, "../other");
   await mkdir(other);
   await application.chooseFolder(other);
