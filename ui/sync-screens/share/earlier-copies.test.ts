@@ -31,7 +31,7 @@ it("puts beside a folder that is accepted anew what never left the copy of its f
 
   const shares = new OwnerShares(data);
   await shares.stopAll("Projects");
-  await expect.poll(async () => (await shares.read()).spaces, { timeout: 10_000 }).toEqual({});
+  await expect.poll(async () => (await shares.read()).spaces).toEqual({});
   former.put("Projects/Later.md", noteText("later", "Later", "two, her words, and her last ones"));
   former.put("Projects/In/New.md", noteText("new", "New", "three"));
   const next = await invite();

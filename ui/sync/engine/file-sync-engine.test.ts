@@ -527,7 +527,7 @@ it("takes no new file for one that is gone here and was changed elsewhere, altho
   const ours = await server.connect("a", here, state);
   ours.look([...paths, "new.csv"]);
   const asked = () => ours.conflicts().map(({ path }) => path);
-  await expect.poll(asked, { timeout: 10_000 }).toEqual(paths.sort());
+  await expect.poll(asked).toEqual(paths.sort());
 
   here.put("copy.csv", "1\n");
   // Some storages give the number of a deleted file to the next one.
@@ -566,7 +566,7 @@ it.each([
   await expect.poll(() => textsIn(third)).toEqual(textsIn(there));
   const ours = await server.connect("a", here, state);
   ours.look(paths);
-  await expect.poll(() => ours.conflicts().length, { timeout: 10_000 }).toBe(3);
+  await expect.poll(() => ours.conflicts().length).toBe(3);
   for (const [path, text] of Object.entries(files)) deletes.put(path, text);
   for (const engine of [ours, theirs]) engine.look(paths);
   for (const fs of [here, there, third]) await expect.poll(() => fs.texts()).toMatchObject(changed);

@@ -104,7 +104,7 @@ it("brings a file back without a question that was deleted while this device kne
   await expect.poll(() => there.texts()).not.toHaveProperty(["a.md"]);
   there.put("a.md", "a");
   theirs.look(["a.md"]);
-  await expect.poll(() => here.texts(), { timeout: 5000 }).toHaveProperty(["a.md"]);
+  await expect.poll(() => here.texts()).toHaveProperty(["a.md"]);
   expect(askForLeftovers).not.toHaveBeenCalled();
   await Promise.all([ours.stop(), theirs.stop()]);
 });

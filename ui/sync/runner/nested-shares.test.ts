@@ -83,7 +83,7 @@ it.each([
     fs.put("Team/Recipes/Soup.md", noteText("soup", "Soup", "very hot [[Goulash]] ![[List.csv]]"));
     await write("Late");
     fs.put("Team/Last.md", noteText("last", "Last", "two"));
-    await expect.poll(() => fs.texts()[`${to}/Late.csv`], { timeout: 5000 }).toBe("Late");
+    await expect.poll(() => fs.texts()[`${to}/Late.csv`]).toBe("Late");
     await expect.poll(herFiles).toEqual(["Team/Last.md", "Team/Plan.md"]);
     await expect.poll(() => fs.texts()[`${to}/Soup.md`]).toMatch(/very hot[\s\S]*with bread/);
     expect(Object.keys(fs.texts()).filter((path) => /Soup/.test(path) && !path.startsWith("."))).toEqual([
@@ -127,7 +127,7 @@ it("takes a note from the people of a shared folder that moves into another one 
   await data._catchUpVault();
   await expect.poll(health).toEqual({ [recipes]: "online", [team]: "around-another" });
   await fs.rename("Team/Plan.md", "Team/Recipes/Plan.md");
-  await expect.poll(herFiles, { timeout: 10_000 }).toEqual([]);
+  await expect.poll(herFiles).toEqual([]);
   await expect.poll(() => engines().every(({ isSettled }) => isSettled)).toBe(true);
   expect(fs.texts()["Team/Recipes/Plan.md"]).toContain("one");
 });

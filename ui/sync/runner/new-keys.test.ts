@@ -200,7 +200,7 @@ it("goes on at once with a new key although the folder was opened anew meanwhile
   const { rita, remove, keyState } = await shareWithTwo(createTestCore(), () => true, close);
   const warned = vi.spyOn(console, "warn").mockReturnValue();
   await remove(rita);
-  await expect.poll(keyState, { timeout: 10_000 }).toMatchObject({ status: "active", activeGeneration: 3 });
+  await expect.poll(keyState).toMatchObject({ status: "active", activeGeneration: 3 });
   expect(isClosing).toBe(false);
   warned.mockRestore();
 });

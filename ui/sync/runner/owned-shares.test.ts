@@ -967,11 +967,11 @@ it("gives nobody what comes to lie in a folder that its owner has deleted for ev
   const shares = new OwnerShares(data);
   await shares.noteDeleted(shareSpaceId, "olga");
   await fs.delete("Projects/Plan.md");
-  await expect.poll(() => hers.texts()["Projects/Plan.md"], { timeout: 10_000 }).toBeUndefined();
+  await expect.poll(() => hers.texts()["Projects/Plan.md"]).toBeUndefined();
   // Whoever has yet to come is to hear of that as well.
   expect((await people.load(shareSpaceId)).members).toHaveLength(2);
   fs.put("Projects/Diary.md", noteText("diary", "Diary", "dear"));
-  await expect.poll(() => shares.find(shareSpaceId), { timeout: 10_000 }).toBeNull();
+  await expect.poll(() => shares.find(shareSpaceId)).toBeNull();
   expect(fs.texts()["Projects/Diary.md"]).toContain("dear");
   expect(hers.texts()["Projects/Diary.md"]).toBeUndefined();
 });

@@ -164,7 +164,7 @@ it("deletes a private note also if a program has made a copy of it there, with t
   fs.put("Projects/Secret copy.md", secret);
   await expect.poll(notesOnServer).toEqual(["Projects/Secret copy.md", "Projects/Secret.md"]);
   await fs.delete("Projects/Secret.md");
-  await expect.poll(notesOnServer, { timeout: 20_000 }).toEqual(["Projects/Secret copy.md"]);
+  await expect.poll(notesOnServer).toEqual(["Projects/Secret copy.md"]);
   await expect.poll(pending).toBe(0);
 });
 
@@ -180,7 +180,7 @@ it("keeps for a folder's people what was deleted there, but no file that its own
   await fs.rename("Projects/Out.csv", "Out.csv");
   await fs.delete("Projects/Gone.csv");
   await expect.poll(notesOnServer).toEqual(["Out.csv"]);
-  await expect.poll(() => trash!.listDeleted(), { timeout: 10_000 }).not.toEqual([]);
+  await expect.poll(() => trash!.listDeleted()).not.toEqual([]);
   await expect.poll(pending).toBe(0);
   expect(await trash!.listDeleted()).toMatchObject([{ path: "Projects/Gone.csv" }]);
 });
@@ -294,7 +294,7 @@ it("has nothing to do after a start where the note of a canvas has become privat
   for (const end of endings.splice(0)) await end();
   const later = await openOn(vault, "olga", fs.texts());
   // Before anything is tried once more.
-  await expect.poll(() => Object.values(later.health() ?? {}), { timeout: 4000 }).toEqual(["online"]);
+  await expect.poll(() => Object.values(later.health() ?? {})).toEqual(["online"]);
   expect(later.pending()).toBe(0);
 });
 
@@ -317,9 +317,9 @@ it("tells apart what waits for a note that others have deleted, and that may nev
   const phone = await openOn(vault, "phone", {});
   await expect.poll(() => Object.keys(phone.fs.texts())).toContain("Projects/Board.canvas.json");
   await fs.delete("Projects/Board.md");
-  await expect.poll(() => Object.keys(phone.fs.texts()), { timeout: 10_000 }).not.toContain("Projects/Board.md");
+  await expect.poll(() => Object.keys(phone.fs.texts())).not.toContain("Projects/Board.md");
   const desk = await openOn(vault, "desk", {});
-  await expect.poll(() => desk.progress().awaitingNotes, { timeout: 5000 }).toBeGreaterThan(0);
+  await expect.poll(() => desk.progress().awaitingNotes).toBeGreaterThan(0);
   expect(desk.progress().awaitingNotes).toBe(desk.progress().pendingRemote);
   expect(Object.keys(desk.fs.texts())).toContain("Projects/Plan 4.md");
 });

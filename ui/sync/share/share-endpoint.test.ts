@@ -373,7 +373,7 @@ it("asks nobody about a locked note in which others write on for themselves, and
   }
 
   mine.put("a.md", note("ONE\n\ntwo\n\nthree\n"));
-  await expect.poll(() => his.files["a.md"], { timeout: 9000 }).toBe(note("ONE\n\ntwo\n\nthree!!\n\nfour\n"));
+  await expect.poll(() => his.files["a.md"]).toBe(note("ONE\n\ntwo\n\nthree!!\n\nfour\n"));
   await expect.poll(() => mine.files).toEqual(his.files);
 });
 
@@ -1200,11 +1200,11 @@ it("gives nobody new the canvas and the pictures of a private note, until others
   his.put("assets/my scan.png", "his scan");
   mine.put("assets/my scan.png", "new scan");
   mine.put("b.md", "![[shown.png]] ![[my scan.png]]");
-  await expect.poll(() => hers.files["assets/my scan.png"], { timeout: 10_000 }).toBe("new scan");
+  await expect.poll(() => hers.files["assets/my scan.png"]).toBe("new scan");
   await expect.poll(() => his.progress.conflicts).toHaveLength(1);
   expect(his.progress.withheldFiles).toEqual(kept.filter(({ path }) => !path.endsWith(".png")));
   mine.put("a.md", "one");
-  await expect.poll(() => hers.files["a.canvas.json"], { timeout: 20_000 }).toBe("{}");
+  await expect.poll(() => hers.files["a.canvas.json"]).toBe("{}");
 });
 
 it.each([
@@ -1228,7 +1228,7 @@ it.each([
   if (there === "deleted") for (const path of named) await his.fs.delete(path);
   his.endpoint.look(named);
   if (there === "deleted") {
-    await expect.poll(() => anna.connect().files, { timeout: 10_000 }).not.toEqual(before);
+    await expect.poll(() => anna.connect().files).not.toEqual(before);
   }
   mine.put("a.md", `---\n${header}\n---\n![[scan.png]]`);
   mine.put("card.png", "secret card");
@@ -1260,7 +1260,7 @@ it.each(["moved out", "deleted"])(
     mine.fs.put("Projects/b.md", "done");
     await mine.start();
     const kept = [{ path: "Work/Anna's/scan.png", reason: "withdrawn" }];
-    await expect.poll(() => his.progress.withheldFiles, { timeout: 15_000 }).toEqual(kept);
+    await expect.poll(() => his.progress.withheldFiles).toEqual(kept);
     expect(his.files["scan.png"]).toBe("scan");
   },
 );
@@ -1278,7 +1278,7 @@ it("takes back the pictures of a private note however long nobody can tell wheth
   await expect.poll(() => his.progress.withheldFiles).toMatchObject([{ path: "Work/Anna's/a.md" }]);
   await new Promise((resolve) => setTimeout(resolve, 1200));
   mine.isInDoubt = false;
-  await expect.poll(() => his.progress.withheldFiles, { timeout: 5000 }).toHaveLength(2);
+  await expect.poll(() => his.progress.withheldFiles).toHaveLength(2);
 });
 
 it("keeps a private table here that another program copies, or moves and changes", async () => {
@@ -1446,7 +1446,7 @@ it("publishes nothing that a reader changed or deleted, also once they may write
   await his.endpoint.settled();
   shares.setRole(anna.userId, SHARE, bert.userId, "editor");
   await expect.poll(() => his.endpoint.isReadOnly).toBe(false);
-  await expect.poll(() => his.files, { timeout: 10_000 }).toEqual({ ...shared, ...own });
+  await expect.poll(() => his.files).toEqual({ ...shared, ...own });
   expect(mine.files).toEqual(shared);
   expect(his.fs.texts()).toMatchObject({
     "Work/Anna's (not shared)/a.md": "one, for my eyes only",

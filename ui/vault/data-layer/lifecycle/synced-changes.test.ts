@@ -114,7 +114,7 @@ it("lets links and cards follow a file that another program has renamed, unless 
   fs.put("Team/table.csv", "t 2");
   await rename("Team/pic.png", "Team/photo.png");
   await data.index.catchUpVault(fs);
-  await expect.poll(() => text("Team/Board.canvas.json"), { timeout: 10_000 }).toBe(board("photo.png"));
+  await expect.poll(() => text("Team/Board.canvas.json")).toBe(board("photo.png"));
   await expect.poll(() => text("Team/Note.md")).toContain("![[photo.png]] ![[table.csv]]");
   await data.shutdown();
 });
