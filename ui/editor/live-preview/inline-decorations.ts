@@ -349,6 +349,7 @@ class InlineDrawing {
   }
 
   private drawHighlights(): void {
+    if (!this.text.includes("==")) return;
     const verbatim = this.verbatim.map(({ from, to }) => ({ from: from - this.from, to: to - this.from }));
     for (const highlight of findHighlights(this.text, verbatim)) {
       const from = this.from + highlight.from;

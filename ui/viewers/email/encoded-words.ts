@@ -1,3 +1,5 @@
+import { decodeUtf8 } from "../../note/text/decode-utf8";
+
 /** As in `=?utf-8?B?S8O8Y2hl?=`. */
 const WORD = /=\?([\w-]+)(?:\*[\w-]*)?\?([bq])\?([^?\s]*)\?=/gi;
 const NEIGHBOURS = /=\?([\w-]+)(?:\*[\w-]*)?\?[bq]\?[^?\s]*\?=(?:\s+=\?\1(?:\*[\w-]*)?\?[bq]\?[^?\s]*\?=)+/gi;
@@ -40,9 +42,5 @@ export function readAsUtf8(text: string): string {
     if (code > 0xff && upper < 0) return text;
     bytes[at] = upper < 0 ? code : 0x80 + upper;
   }
-  try {
-    return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
-  } catch {
-    return text;
-  }
+  return decodeUtf8(bytes) ?? text;
 }

@@ -130,7 +130,10 @@ export class TextStore {
     for (const row of this.possibleRows(expression)) {
       const text = this.readText(row);
       const place = placeOf(expression, text);
-      if (place) found.push({ row, rank: rankOf(place, text.titleLength) - (isNamedSo(expression, text) ? 4 : 0) });
+      if (!place) continue;
+      // Of a single word, its place says so already.
+      const isNamed = expression.type !== "term" && isNamedSo(expression, text);
+      found.push({ row, rank: rankOf(place, text.titleLength) - (isNamed ? 4 : 0) });
     }
     found.sort((a, b) => a.rank - b.rank || a.row - b.row);
     return found.map(({ row, rank }, index) => ({
